@@ -63,6 +63,26 @@ const cases: [name: string, commands: MakeCommand[], expected: string[]][] = [
     ['a1 b1+b2 c1', '- b1+b2 -', 'a2 b1+b2 c2', 'a3 b3 c3'],
   ],
   [
+    'finds a cell for each text beside merged cells',
+    [
+      merge('a1', 'b1'),
+      merge('a2', 'a3'),
+      (k, tableId) => ({
+        type: 'table.row.insert',
+        tableId,
+        afterRowId: tableOf(k).rows[0]!.id,
+        values: [['x', 'y', 'z']],
+      }),
+      (k, tableId) => ({
+        type: 'table.row.insert',
+        tableId,
+        afterRowId: tableOf(k).rows[2]!.id,
+        values: [['', 'v', 'w']],
+      }),
+    ],
+    ['a1+b1 a1+b1 c1', 'x y z', 'a2+a3 b2 c2', 'a2+a3 v w', 'a2+a3 b3 c3'],
+  ],
+  [
     'hands a merged cell on when its first row goes',
     [merge('b1', 'b2'), (k, tableId) => ({ type: 'table.row.delete', tableId, rowIds: [tableOf(k).rows[0]!.id] })],
     ['a2 b1+b2 c2', 'a3 b3 c3'],

@@ -198,7 +198,22 @@ function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>
   // The first row below a header looks like those that follow.
   const isFirst = after !== undefined && isHeaderAt(after) && at < draft.rows.length && !isHeaderAt(at)
   const neighbour = isFirst ? at : (after ?? before ?? draft.rows.length - 1)
-  const model = inheritFromRowId === undefined ? neighbour : indexOf(inheritFromRowId)
+  /** A text for each cell of a new row, or for each column where there are more: none when one would be lost. */
+  const textsLike = (model: number, texts: readonly string[]): readonly string[] | undefined => {
+    const columns = draft.inRow(model).flatMap(({ row, rows, column }) => (row < at && row + rows > at ? [] : [column]))
+    if (texts.length <= columns.length) return texts
+    return texts.every((text, column) => !text || columns.includes(column))
+      ? columns.map((column) => texts[column] ?? '')
+      : undefined
+  }
+  const holdsAll = (model: number) => values.every((texts) => textsLike(model, texts))
+  const others = draft.rows.flatMap((_, index) => (isHeaderAt(index) === isHeaderAt(neighbour) ? index : []))
+  const near = others.toSorted((a, b) => Math.abs(a - neighbour) - Math.abs(b - neighbour)).find(holdsAll)
+  const model = inheritFromRowId === undefined ? (near ?? neighbour) : indexOf(inheritFromRowId)
+  if (!holdsAll(model)) {
+    const most = Math.max(...values.map((texts) => texts.length))
+    refuse(`A new row here has fewer cells than the ${most} values. Name a row with as many in inheritFromRowId.`)
+  }
   const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
   const { id: _, revision: __, propertyRevision: ___, isHeader, clientKey: ____, ...like } = draft.rows[model]!.row
   const staysHeader = isHeader && at < draft.rows.length && draft.rows[at]!.row.isHeader
@@ -212,9 +227,9 @@ function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>
       ...(revision && { revision }),
     }
   })
-  const used = rows.map(() => 0)
+  const texts = values.map((row) => [...textsLike(model, row)!])
   draft.insertRows(at, rows, model, ({ cell }, row) => {
-    const made = cellLike(edit, cell, values[row]?.[used[row]!++] ?? '')
+    const made = cellLike(edit, cell, texts[row]?.shift() ?? '')
     return revision ? edit.withInsertedText(made) : made
   })
   close(edit, tableId, draft, revision)
