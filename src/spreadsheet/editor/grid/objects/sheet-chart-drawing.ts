@@ -108,6 +108,8 @@ function withValues(
     ? drawing.varyColors === true && drawing.series.length === 1
     : chartKind(drawing.type)?.look === 'slices' || drawing.type === 'treemapChart'
   const isByValue = chartKind(drawing.type)?.axes === 'values'
+  const isFilled = ({ chartType = drawing.type }: RenderSeries) =>
+    /^(?:fill|slices)$/.test(chartKind(chartType)?.look ?? '') || drawing.radarStyle === 'filled'
   const series = drawing.series.map((one, index): RenderSeries => {
     const now = isSame ? data[index]! : undefined
     if (!now) return one
@@ -133,7 +135,8 @@ function withValues(
       ...one,
       ...(one.dataLabels && { dataLabels: asCells(one.dataLabels, now) }),
       ...(color && !variesByPoint && { color }),
-      ...(color && !variesByPoint && one.line?.color !== 'none' && { line: { ...one.line, color } }),
+      // What is filled keeps its own edges, or has none.
+      ...(color && !isFilled(one) && one.line?.color !== 'none' && { line: { ...one.line, color } }),
       ...(color && color !== one.color && one.marker && { marker: { ...one.marker, color } }),
       trendlines: mixed(one.trendlines, own?.trendlines),
       errorBars: mixed(one.errorBars, own?.errorBars),

@@ -74,6 +74,23 @@ test('labels that are switched on have the letters of the axis', () => {
   expect(dataLabels!.textStyle).toEqual(axes!.value!.textStyle)
 })
 
+test('a colour of its own gives a line that colour, and columns no edges', () => {
+  const session = sessionOf({ A1: 'Rent', B1: 900 })
+  const sheet = session.getSnapshot().workbook.worksheets[0]!.id
+  for (const type of ['column', 'line'] as const) {
+    const options = { type, style: { palette: ['#EC5753'] } }
+    session.apply({ actions: [{ type: 'chart.create', sheet, range: 'A1:B1', options }] }, {})
+  }
+  const drawn = session.getSnapshot().workbook.worksheets[0]!.charts.map((chart) => {
+    const [series] = sheetChartDrawing(chart, session.view.getChartData(sheet, chart.id).series).series
+    return [series!.color, series!.line?.color]
+  })
+  expect(drawn).toEqual([
+    ['#EC5753', undefined],
+    ['#EC5753', '#EC5753'],
+  ])
+})
+
 test('charts ask for the fonts of their titles', () => {
   const chart = { title: 'Rent', series: [], look: { titleStyle: { fontFamily: 'Lato' } } } as unknown as ChartRecord
   expect(fontsOfObject(chart).map(({ font }) => font)).toMatchObject([{}, { bold: true }, { family: 'Lato' }])
