@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { directedStretches } from './direction'
+import { directedStretches, keepsItsSigns } from './direction'
 
 /** The pieces of a text, those from right to left in brackets of their own. */
 const shown = (text: string, isRightToLeft: boolean) => {
@@ -21,4 +21,20 @@ it.each([
   ['שלום!', true, ['<שלום!>']],
 ])('%s', (text, isRightToLeft, pieces) => {
   expect(shown(text, isRightToLeft)).toEqual(pieces)
+})
+
+it.each([
+  ['exec()', '', true],
+  ['C++ ', '', true],
+  ['“white-list”', '', true],
+  ['.NET', '', true],
+  ['XXE)', 'ישויות ', true],
+  ['XXE)', 'ישויות (', false],
+  ['(API', 'ממשק ', false],
+  ['API"', 'ממשק "', false],
+  ['Web,', '', false],
+  ['- Web', '', false],
+  ['2017)', '', false],
+])('signs of "%s" behind "%s" stay: %s', (words, before, isKept) => {
+  expect(keepsItsSigns(words, before)).toBe(isKept)
 })

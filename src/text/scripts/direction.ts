@@ -43,6 +43,29 @@ export function openingBracket(before: string, sign: string): number | undefined
   return undefined
 }
 
+/** Signs that stand at both ends of what they belong to. */
+const QUOTE = /["'\p{Pi}\p{Pf}]/u
+
+/**
+ * Whether words with signs at their ends keep them there among text from right to left, as `exec()`, `C++` and `.NET` do.
+ * Stops go along with the text around, and so do brackets and quotes that begin or end in it. `before` is what stands there.
+ */
+export function keepsItsSigns(words: string, before: string): boolean {
+  const text = words.trimStart().replace(/[\s.,:;!?…]+$/u, '')
+  if (RIGHT_TO_LEFT.test(text) || !LETTER.test(text)) return false
+  const [first = '', last = ''] = [text[0], text.at(-1)]
+  const isSign = (character: string) => /[^\p{L}\p{M}\p{N}\s,:;!?…–—-]/u.test(character)
+  const begins = BRACKETS.some(([opens]) => opens === first)
+    ? Array.from(text, (_, at) => openingBracket(text.slice(0, at), text[at]!)).includes(0)
+    : isSign(first) && !/^.\s/u.test(text) && (!QUOTE.test(first) || QUOTE.test(text.slice(1)))
+  const ends = BRACKETS.some(([, closes]) => closes === last)
+    ? openingBracket(text.slice(0, -1), last) !== undefined || openingBracket(before, last) === undefined
+    : isSign(last) &&
+      !BRACKETS.some(([opens]) => opens === last) &&
+      (!QUOTE.test(last) || QUOTE.test(text.slice(0, -1)))
+  return begins || ends
+}
+
 /** A piece of a text whose letters and marks run one way. `end` counts UTF-16 units of the whole text. */
 export interface DirectedStretch {
   readonly end: number

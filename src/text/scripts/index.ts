@@ -4,6 +4,7 @@ export {
   directionOf,
   firstLetter,
   isLatinSentence,
+  keepsItsSigns,
   openingBracket,
   RIGHT_TO_LEFT,
 } from './direction'

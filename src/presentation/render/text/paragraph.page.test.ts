@@ -84,3 +84,27 @@ test('letters stand on the same line whichever of its measures the browser takes
   node.remove()
   document.fonts.delete(face)
 })
+
+test('signs around English words stand where they were written among Hebrew ones', () => {
+  const node = document.body.appendChild(document.createElement('div'))
+  const written = [
+    ['he-IL', 'או '],
+    ['en-US', 'exec()'],
+    ['he-IL', ' או '],
+    ['en-US', 'IoT'],
+    ['en-US', '++'],
+    ['he-IL', ' גם'],
+  ]
+  const runs = written.map(([language, text]) => ({ text: text!, language, fontSize: 18 }))
+  renderParagraphs({ document } as SlideContext, node, [{ runs, rtl: true }])
+  const leftOf = (run: number, from: number) => {
+    const range = document.createRange()
+    const text = node.querySelectorAll('p > span')[run]!.firstChild!
+    range.setStart(text, from)
+    range.setEnd(text, from + 1)
+    return range.getBoundingClientRect().left
+  }
+  expect(leftOf(1, 4)).toBeGreaterThan(leftOf(1, 3))
+  expect(leftOf(4, 0)).toBeGreaterThan(leftOf(3, 2))
+  node.remove()
+})

@@ -1,4 +1,5 @@
-import type { PptxMeasure, PptxParagraph, PptxRunStyle } from '../../model'
+import { keepsItsSigns, RIGHT_TO_LEFT } from '@/text/scripts'
+import type { PptxMeasure, PptxParagraph, PptxRun, PptxRunStyle } from '../../model'
 import { baselineShift } from './baseline'
 import { isPainted } from '../paint/colors'
 import { DEFAULT_SIZE, fontStack, LINE_HEIGHT, resolveSymbolFontText } from './fonts'
@@ -117,7 +118,12 @@ function renderParagraph(
     defaultTabSize: paragraph.defaultTabSize,
   })
   if (isBulleted) node.append(renderBullet(context, paragraph, label, first, setting))
-  for (const run of written) node.append(renderRun(context, run, text))
+  const keeps = rtl ? runsWithSigns(written) : undefined
+  for (const run of written) {
+    const drawn = renderRun(context, run, text)
+    if (keeps?.has(run)) setStyles(drawn, { direction: 'ltr', 'unicode-bidi': 'embed' })
+    node.append(drawn)
+  }
   // An empty last line has no height of its own.
   if (written.length === 0 || written.at(-1)!.text === '\n') {
     const end = context.document.createElement('br')
@@ -125,6 +131,31 @@ function renderParagraph(
     node.append(end)
   }
   return node
+}
+
+const RIGHT_TO_LEFT_LANGUAGE = /^(?:ar|ckb|dv|fa|he|iw|ps|sd|ug|ur|yi)\b/i
+
+/** Which runs of a line from right to left keep the signs at their ends, since they are in a language from left to right. */
+function runsWithSigns(runs: readonly PptxRun[]): ReadonlySet<PptxRun> {
+  const kept = new Set<PptxRun>()
+  let [before, words]: [string, PptxRun[]] = ['', []]
+  const end = () => {
+    const text = words.map((run) => run.text).join('')
+    if (keepsItsSigns(text, before)) for (const run of words) kept.add(run)
+    before += text
+    words = []
+  }
+  for (const run of runs) {
+    const isForeign = run.language !== undefined && !RIGHT_TO_LEFT_LANGUAGE.test(run.language)
+    if (isForeign && !run.math && run.text !== '\n' && !RIGHT_TO_LEFT.test(run.text)) {
+      words.push(run)
+      continue
+    }
+    end()
+    before += run.text
+  }
+  end()
+  return kept
 }
 
 const positive = (value: number) => (value > 0 ? px(value) : undefined)
