@@ -8,6 +8,7 @@ import {
 } from '@/graphics/shapes'
 import type { SmartArtRequest } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
+import { shortestEditScript } from '@/text/differences'
 import {
   childrenOf,
   controlsAfterBoxChange,
@@ -19,6 +20,7 @@ import {
   mapParagraphs,
   movedBy,
   type ParagraphBlock,
+  paragraphText,
   type Patch,
   type RevisionNode,
   type WordDrawingElement,
@@ -93,15 +95,37 @@ function chosenOf(elements: Elements, ids: readonly string[]): WordDrawingElemen
   return elements.filter((element) => ids.includes(element.id))
 }
 
-/** Other text in a text box, in the format of its first letter. */
+/**
+ * Other text in a text box. Lines that it had stay as they are; others look like the one in whose place they come, or like
+ * the one above, in the format of its first letter.
+ */
 function withText(edit: DocumentEdit, element: WordDrawingElement, text: string): WordDrawingElement {
-  const first = element.textBlocks?.find((block): block is ParagraphBlock => block.type === 'paragraph')
-  if (!first) return { ...element, text }
-  const format = (first.children[0] && formatOf(first.children[0])) ?? first.__paragraphMarkFormat ?? {}
-  const textBlocks = text.split('\n').map((line, index): ParagraphBlock => {
-    const id = index === 0 ? first.id : edit.ids.paragraph()
-    return { ...first, id, children: line === '' ? [] : edit.textNodes(line, format) }
-  })
+  const old = (element.textBlocks ?? []).filter((block): block is ParagraphBlock => block.type === 'paragraph')
+  let [above] = old
+  if (!above) return { ...element, text }
+  const textBlocks: ParagraphBlock[] = []
+  const gone: ParagraphBlock[] = []
+  const made: string[] = []
+  const writeMade = () => {
+    for (const line of made.splice(0)) {
+      const place = gone.shift()
+      const like = (above = place ?? above!)
+      const format = (like.children[0] && formatOf(like.children[0])) ?? like.__paragraphMarkFormat ?? {}
+      const id = place?.id ?? edit.ids.paragraph()
+      textBlocks.push({ ...like, id, children: line === '' ? [] : edit.textNodes(line, format) })
+    }
+    gone.length = 0
+  }
+  let at = 0
+  for (const { kind, text: line } of shortestEditScript(old.map(paragraphText), text.split('\n'))) {
+    if (kind === 'insert') made.push(line)
+    else if (kind === 'delete') gone.push(old[at++]!)
+    else {
+      writeMade()
+      textBlocks.push((above = old[at++]!))
+    }
+  }
+  writeMade()
   return { ...element, text, textBlocks }
 }
 

@@ -101,6 +101,28 @@ test.each(['wps', 'wp'])('text that an empty shape "%s:wsp" is given later has t
   expect(drawingOf(again).elements[0]).toMatchObject({ text: 'Open day', textFormat: { color: '#FFFFFF' } })
 })
 
+test('lines of a text box that get another text keep their own looks, and the others all', () => {
+  const line = (text: string, look: string) => `<w:p><w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r></w:p>`
+  const kernel = openDocument(
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/><wps:spPr/>' +
+      `<wps:txbx><w:txbxContent>${line('Signs', '<w:b/>')}${line('Fever', '<w:i/>')}${line('Cough', '<w:strike/>')}` +
+      '</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>',
+  )
+  const boxOf = () => ((kernel.document.blocks[0] as ParagraphBlock).children[0] as DrawingNode).elements[0]!
+  const { id: drawingId } = (kernel.document.blocks[0] as ParagraphBlock).children[0]!
+  const text = 'Signs\nHigh fever\nCough\nRash'
+  run(kernel, { type: 'drawing.element.update', drawingId, elementId: boxOf().id, changes: { text } })
+  const looks = boxOf().textBlocks!.map((block) => (block as ParagraphBlock).children[0])
+  expect(looks).toMatchObject([
+    { text: 'Signs', format: { bold: true } },
+    { text: 'High fever', format: { italic: true } },
+    { text: 'Cough', format: { strikethrough: true } },
+    { text: 'Rash', format: { strikethrough: true } },
+  ])
+  expect(looks[1]).not.toHaveProperty('format.bold')
+})
+
 test('older programs may leave out a shape, also after only its place has changed', () => {
   const kernel = openDocument(
     '<w:p><w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/>' +
