@@ -30,6 +30,7 @@ test.each<[before: string[], after: string[], turned: (number | string)[], rtl?:
   [['One'], ['Oneا'], []],
   [['(One two)'], ['(ا)'], [0, 'rtl']],
   [['One two'], ['One ا'], []],
+  [['שלום (keys)'], ['港（keys）'], [0, 'ltr'], true],
   [['One'], ['ا One'], []],
   [['ا'], ['ב'], []],
   [['ا'], ['Port'], [], true],

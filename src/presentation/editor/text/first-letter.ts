@@ -45,7 +45,9 @@ export function directionActions(
   const latin = latinLines(paragraphs, before, after, [start, before.length - end])
   const [old, text] = [before, after].map((texts) => texts.slice(start, texts.length - end).join(''))
   const isKept = (letter: string) => text!.includes(letter) || beginsRightToLeft(letter) === beginsRightToLeft(text!)
-  if (latin === undefined && old!.match(/\p{L}/gu)?.some(isKept)) return []
+  // Names in Latin letters stay as they are in a translation.
+  const letters = old!.match(/(?!\p{Script=Latin})\p{L}/gu) ?? old!.match(/\p{L}/gu)
+  if (latin === undefined && letters?.some(isKept)) return []
   start = latin ?? start
   // New paragraphs are like one of those beside them.
   const near = paragraphs.slice(Math.max(0, start - 1), before.length - end + 1)
