@@ -1,4 +1,5 @@
 import { type AiCommandInput, type AiCommandServiceTexts, aiError } from '@/core/ai'
+import type { PptxDocument, PptxTable } from '../model'
 
 const OF_HOSTS = ['actorId', 'timestamp', 'authorId', 'authorName', 'initials', 'date', 'sourceElement'] as const
 
@@ -87,4 +88,33 @@ export function refuseFields(command: AiCommandInput, commandIndex: number): voi
     const message = 'package.file.read no longer accepts encoding. Use package.file.export for binary parts.'
     throw refuse(message, 'encoding', 'NotSupported')
   }
+}
+
+/** Refuses texts for cells that nobody would see, since a merged one covers them. */
+export function refuseCoveredCells({ slides }: PptxDocument, commands: readonly AiCommandInput[]): void {
+  for (const [commandIndex, command] of commands.entries()) {
+    const { type, slideId, elementId } = command
+    const { rowIndex, columnIndex } = command as unknown as { rowIndex: number; columnIndex: number }
+    if (type !== 'updateTableCell') continue
+    // What comes before in the call may change which cells are covered.
+    if (commands.slice(0, commandIndex).some((one) => one.elementId === elementId && one.type !== type)) continue
+    const table = slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+    const place = table?.type === 'table' && coveringCell(table, rowIndex, columnIndex)
+    if (!place) continue
+    const message = `Cell ${rowIndex}, ${columnIndex} is covered by a merged one. Write to that: rowIndex ${place.row}, columnIndex ${place.column}.`
+    throw aiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].columnIndex` })
+  }
+}
+
+/** Where the merged cell begins that covers a place of a table. */
+function coveringCell({ rows }: PptxTable, row: number, column: number) {
+  const covered = rows[row]?.cells[column]
+  if (!covered?.merged && !covered?.hMerge && !covered?.vMerge) return undefined
+  const starts = rows.slice(0, row + 1).flatMap(({ cells }, top) =>
+    cells.slice(0, column + 1).flatMap(({ rowSpan = 1, colSpan = 1 }, left) => {
+      const isAround = top + rowSpan > row && left + colSpan > column && (top !== row || left !== column)
+      return isAround ? [{ row: top, column: left }] : []
+    }),
+  )
+  return starts[0]
 }

@@ -331,6 +331,17 @@ test('a refused write changes nothing and says why', async () => {
   await expect(viewer.write({ type: 'addTextBox', slideId })).rejects.toMatchObject({ code: 'ReadOnly' })
 })
 
+test('a text for a cell that a merged one covers is refused, and the cell to write to is named', async () => {
+  const { write, slideId } = open()
+  const table = { slideId, elementId: 'table' }
+  const range = { startRow: 0, startColumn: 1, endRow: 1, endColumn: 2 }
+  await write({ type: 'addTable', slideId, id: 'table', values: [['a', 'b', 'c'], ['d']] })
+  await write({ type: 'mergeTableCells', ...table, range })
+  const covered = { type: 'updateTableCell', ...table, rowIndex: 1, columnIndex: 2, text: 'Lost' }
+  await expect(write(covered)).rejects.toThrow('rowIndex 0, columnIndex 1')
+  await write({ type: 'unmergeTableCells', ...table, range }, covered)
+})
+
 test.each([
   [{ type: 4 }, 'has an unknown or missing type'],
   [{ type: 'slide.gett' }, 'Unsupported PPTX editor command type: slide.gett. Did you mean slide.get'],

@@ -31,7 +31,7 @@ import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { inspectSlideLayout, type InspectionOptions } from './inspection'
 import { type DeckReader, type PresentationAiContext, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
-import { HOST_FIELDS, READ_ONLY_NOTICE, REFUSAL_TEXTS, refuseAsked, refuseFields } from './refusals'
+import { HOST_FIELDS, READ_ONLY_NOTICE, REFUSAL_TEXTS, refuseAsked, refuseCoveredCells, refuseFields } from './refusals'
 
 export type PresentationAi = AiCommandService<PresentationAiContext>
 
@@ -206,6 +206,7 @@ function write(
       )
       deck.prepare?.(actions)
       before = deck.getDocument()
+      refuseCoveredCells(before, commands)
       deck.apply(actions, facts)
     }
   } catch (error) {
