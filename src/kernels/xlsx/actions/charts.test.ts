@@ -113,6 +113,21 @@ test.each([
 })
 
 test.each([
+  ['a column comes before its first numbers', { type: 'column.insert', index: 1 }, undefined, 'B1:D3'],
+  ['its headings go', { type: 'row.delete', index: 0 }, 'Sheet1!A1:C2', 'B1:C2'],
+] as const)('a chart names the cells that it draws after %s, and others can be chosen', (_, action, own, other) => {
+  const workbook = workbookOf({ B1: 'May', C1: 'June', A2: 'Rent', B2: 1, C2: 2, A3: 'Power', B3: 4, C3: 5 })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:C3', options: { seriesIn: 'rows' } })
+  const chartOf = (one = workbook) => one.introduce().model.worksheets[0]!.charts[0]!
+  change(workbook, { sheet, count: 1, ...action })
+  expect(chartOf().sourceRange).toBe(own)
+  expect(chartOf(OpenWorkbook.open(workbook.save(), CLOCK)).sourceRange).toBe(own)
+  const { id: chart, series } = chartOf()
+  change(workbook, { type: 'chart.update', sheet, chart, patch: { sourceRange: other } })
+  expect(chartOf().series).not.toEqual(series)
+})
+
+test.each([
   // Name, town, day, amount, share.
   [['Ann', 'Porto', 'day', 120, 80], 'A,D:E', ['D', 'E']],
   // The first of two days names the amounts.

@@ -11,7 +11,7 @@ import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, CellPlace, FormulaEngine, ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
 import { withMove } from '../cell-moves'
-import { sourceText } from '../objects/chart-series'
+import { findSourceRange, sourceText } from '../objects/chart-series'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { closedUp, spreadOut } from '../intervals'
@@ -162,6 +162,12 @@ function withSources(chart: ChartRecord, source: (text: string) => string): Char
   )
   const followed = same(chart, { ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}), series })
   return followed === chart ? chart : withoutLostSeries(followed)
+}
+
+/** Cells that came in among those of a chart may be none of its own: its range says what it draws, or nothing. */
+function withOwnRange(workbook: Workbook, chart: ChartRecord): ChartRecord {
+  const { sourceRange: _, seriesIn: _in, firstRowAsHeaders: _row, firstColumnAsCategories: _column, ...drawn } = chart
+  return { ...drawn, ...findSourceRange(workbook, chart) }
 }
 
 /** Series go with the cells of their values, unless the chart would be left without any. */
@@ -535,11 +541,13 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     if (filter !== settings.autoFilter) next.autoFilter = filter
   }
   update('otherFilters', settings.otherFilters, (filter) => followFilter(filter, change, key))
-  update('charts', settings.charts, (chart) =>
-    same(withSources(chart, chart.seriesIn === 'rows' ? source : ofLists), {
+  update('charts', settings.charts, (chart) => {
+    const followed = withSources(chart, chart.seriesIn === 'rows' ? source : ofLists)
+    const isRearranged = 'axis' in change || change.type === 'move'
+    return same(followed !== chart && isRearranged ? withOwnRange(workbook, followed) : followed, {
       anchor: followAnchor(chart.anchor, change, key),
-    }),
-  )
+    })
+  })
   update('drawings', settings.drawings, (drawing) =>
     same(drawing, { anchor: followAnchor(drawing.anchor, change, key) }),
   )

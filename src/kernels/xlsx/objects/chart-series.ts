@@ -194,13 +194,16 @@ type Derived = Pick<ChartRecord, 'sourceRange' | 'seriesIn' | 'firstRowAsHeaders
 
 /** The smallest range that gives back exactly the series of a chart, if there is one. */
 export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived | undefined {
-  const sources = chart.series.flatMap((one) => [
-    one.nameSource,
-    one.categoriesSource,
-    one.xValuesSource,
-    one.valuesSource,
-    one.bubbleSizesSource,
-  ])
+  // Names may have gone with their cells.
+  const sourcesOf = (series: ChartSeries) =>
+    [
+      series.nameSource,
+      series.categoriesSource,
+      series.xValuesSource,
+      series.valuesSource,
+      series.bubbleSizesSource,
+    ].map((source) => (source?.includes('#REF!') ? undefined : source))
+  const sources = chart.series.flatMap(sourcesOf)
   let bounds: Area | undefined
   let name: string | undefined
   for (const source of sources) {
@@ -222,13 +225,7 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
   const sheet = workbook.content.sheets.find((one) => one.name === name)
   if (!bounds || !sheet) return undefined
   const key = (series: readonly ChartSeries[]) =>
-    series
-      .map((one) =>
-        [one.nameSource, one.categoriesSource, one.xValuesSource, one.valuesSource, one.bubbleSizesSource]
-          .join('|')
-          .replaceAll("'", ''),
-      )
-      .join('\n')
+    series.map((one) => sourcesOf(one).join('|').replaceAll("'", '')).join('\n')
   const wanted = key(chart.series)
   for (const seriesIn of ['columns', 'rows'] as const) {
     const lines = seriesIn === 'columns' ? bounds.right - bounds.left : bounds.bottom - bounds.top
