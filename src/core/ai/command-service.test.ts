@@ -51,6 +51,14 @@ beforeEach(() => {
   applied.mockClear()
 })
 
+it('reads what somebody has typed so far', async () => {
+  const service = serviceWith({ takeInTyping: () => void (revision = 6) })
+  expect(await service.executeCommands({ type: 'context.get' })).toMatchObject({
+    revision: 6,
+    values: [{ revision: 6 }],
+  })
+})
+
 it('answers reads in order, without their bytes', async () => {
   const batch = [{ type: 'item.get', id: 1 }, { type: 'context.get' }]
   expect(await serviceWith().executeCommands(batch)).toEqual({

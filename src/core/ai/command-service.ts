@@ -122,6 +122,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   readonly isReadOnly: () => boolean
   readonly getRevision: () => number
   readonly getContext: () => Context
+  /** Puts into the document what a person has typed so far: answers tell what the screen shows. */
+  readonly takeInTyping?: () => void
   /** Applies the write commands of one call as one transaction, or none of them. */
   readonly write?: (
     commands: readonly AiCommandInput[],
@@ -373,7 +375,8 @@ export class AiCommandService<Context = unknown> {
     commands: readonly AiCommandInput[],
     baseRevision: unknown,
   ): Promise<AiCommandResult> {
-    const { getRevision, readReceipt } = this.options
+    const { getRevision, readReceipt, takeInTyping } = this.options
+    takeInTyping?.()
     const revision = getRevision()
     this.assertReadRevision(baseRevision)
     const context = this.getContext()

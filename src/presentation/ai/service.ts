@@ -54,6 +54,8 @@ export interface PresentationAiOptions extends Partial<Pick<DeckReader, 'measure
   readonly isReadOnly: () => boolean
   readonly getDocumentName?: () => string | undefined
   readonly getSelection?: () => PptxDeckSelection | undefined
+  /** Puts into the deck what a person has typed so far. */
+  readonly takeInTyping?: () => void
   readonly resourceOptions?: AiResourceOptions
   readonly transfer?: { readonly store: AiContentTransferStore; readonly adapter: AiTransferAdapter<AiCommandInput> }
 }
@@ -133,6 +135,7 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
     refuseFields,
     isReadOnly,
     getRevision: deck.getRevision,
+    ...(options.takeInTyping && { takeInTyping: options.takeInTyping }),
     getContext,
     async write(commands, execute) {
       const [first] = commands

@@ -145,6 +145,7 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           isReadOnly: () => !deck.isEditable.value,
           getDocumentName: fileName,
           getSelection: () => selection.record.value,
+          takeInTyping: finishTyping,
           measure,
           select: unlessSomebodyTypes(({ slideId, elementIds }) => {
             finishTyping()

@@ -101,6 +101,7 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
     isReadOnly: () => accessNow() === 'read',
     getRevision: () => session.getRevision(),
     getContext,
+    ...(options.takeInTyping && { takeInTyping: options.takeInTyping }),
     async write(commands, execute) {
       const actor: VsdxAiOptions['actor'] = execute.executionIdentity
         ? { id: execute.executionIdentity.actorId }
