@@ -247,7 +247,8 @@ export function plainTextOf(tokens: readonly Token[]): string {
   let text = ''
   for (const { type, content, children } of tokens) {
     if (type === 'text' || type === 'code_inline' || type === mathTokenType) text += content
-    else if (type === 'softbreak' || type === 'hardbreak') text += ' '
+    else if (type === 'softbreak' || type === 'hardbreak' || (type === 'html_inline' && /^<br\b/i.test(content)))
+      text += ' '
     else if (children) text += plainTextOf(children)
   }
   return text

@@ -137,7 +137,7 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
         ...row,
         isHeader,
         cells: row.cells.map(({ id, blocks: inner }, column) => {
-          const own = plainBlocks(inner.map(withWrittenMark))
+          const own = plainBlocks(inner.map((one) => withWrittenMark(one)))
           const alignment = sides[column]
           const format = { ...cellFormat, ...(alignment && { alignment }) }
           const blocks = (own.length ? own : inner.slice(-1)).map((one) =>
@@ -165,8 +165,8 @@ export function plainBlocks(blocks: readonly WordBlock[]): WordBlock[] {
 }
 
 /** Cells hold no lists: the number of an item, or its bullet, stands there as text. */
-function withWrittenMark(block: WordBlock): WordBlock {
-  const marker = block.type === 'paragraph' && block.numbering?.marker.trim()
+function withWrittenMark(block: WordBlock, usual?: string): WordBlock {
+  const marker = block.type === 'paragraph' && (block.numbering?.marker.trim() || usual)
   if (block.type !== 'paragraph' || !marker) return block
   const { numbering: _, listId: __, listLevel: ___, ...paragraph } = block
   const { listType: ____, listLevel: _____, ...format } = block.format
@@ -177,6 +177,43 @@ function withWrittenMark(block: WordBlock): WordBlock {
     format,
     children: [{ id: `${block.id}-mark`, type: 'text', text, format: {} }, ...block.children],
   }
+}
+
+/** So it does where a list is pasted into a cell. One that was read from Markdown has no numbers yet. */
+function listsInCell(document: WordDocument, command: DocxCommand): DocxCommand {
+  if (command.type !== 'fragment.insert' && command.type !== 'text.insertRich') return command
+  const { at } = command
+  if (findTopLevelBlock(document, at.blockId)?.type !== 'table') return command
+  const counts: number[] = []
+  const markOf = ({ listType, listLevel }: ParagraphFormat, index: number): string | undefined => {
+    const level = clampLevel(listLevel)
+    counts.length = listType ? level + 1 : 0
+    if (!listType) return undefined
+    counts[level] = (counts[level] ?? 0) + 1
+    // The first one goes on with the words that stand there.
+    if (!index && at.offset > 0) return undefined
+    return listType === 'bullet' ? '•' : `${counts[level]}.`
+  }
+  if (command.type === 'text.insertRich') {
+    const paragraphs = command.paragraphs.map(({ format: { listType, listLevel, ...format } = {}, ...own }, index) => {
+      const mark = markOf({ listType, listLevel } as ParagraphFormat, index)
+      const runs = mark ? [{ text: `${mark} ` }, ...own.runs] : own.runs
+      return { ...own, format, runs }
+    })
+    return { ...command, paragraphs }
+  }
+  const { blocks } = command.fragment
+  // Below the table it stays a list.
+  if (!blocks.every((block) => block.type === 'paragraph' && !isDiagram(block))) return command
+  const written = blocks.map((block, index) => {
+    if (block.type !== 'paragraph') return block
+    const mark = markOf({ ...block.format }, index)
+    if (mark) return withWrittenMark(block, mark)
+    const { numbering: _, listId: __, listLevel: ___, ...paragraph } = block
+    const { listType: ____, listLevel: _____, ...format } = block.format
+    return { ...paragraph, format }
+  })
+  return { ...command, fragment: { ...command.fragment, blocks: written } }
 }
 
 /** Markdown merges no cells: what follows a merged one stays in its column behind empty ones. */
@@ -297,9 +334,7 @@ function formatWords(document: WordDocument, command: DocxCommand<'text.format'>
   const ends = [anchor, focus].map(({ blockId }) => findParagraph(document, blockId))
   // A paragraph that the same step makes is no code yet.
   if (!kept || !ends.every(Boolean)) return kept ? [kept] : []
-  const isPlain = (paragraph: ParagraphBlock | undefined) =>
-    isLines(paragraph) ||
-    (!!paragraph && findTopLevelBlock(document, paragraph.id)?.sourceType === 'markdown:frontmatter')
+  const isPlain = (paragraph: ParagraphBlock | undefined) => isLines(paragraph) || isSettings(document, paragraph?.id)
   if (anchor.blockId === focus.blockId) return isPlain(ends[0]) ? [] : [kept]
   const { start, end, paragraphs, startIndex, endIndex } = orderSelection(document, command.range)
   const chosen = paragraphs.slice(startIndex, endIndex + 1)
@@ -362,13 +397,18 @@ function apartFromWords(document: WordDocument, command: DocxCommand): DocxComma
   return { ...command, fragment: { ...fragment, blocks: [...above, ...fragment.blocks, ...below] } }
 }
 
+const isSettings = (document: WordDocument, id: string | undefined) =>
+  id !== undefined && findTopLevelBlock(document, id)?.sourceType === 'markdown:frontmatter'
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
   return besideDiagram(document, typedList(document, commands)).flatMap((given): DocxCommand[] => {
-    const command = apartFromWords(document, given)
+    const command = listsInCell(document, apartFromWords(document, given))
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'text.format') return formatWords(document, command)
     if (command.type === 'paragraph.list') return moveItems(document, command)
+    // Below anything else they would be no settings.
+    if (command.type === 'paragraph.insert' && isSettings(document, command.before)) return []
     if (command.type === 'paragraph.split') {
       const paragraph = findParagraph(document, command.at.blockId)
       if (!paragraph || !isLines(paragraph)) return [command]

@@ -158,12 +158,21 @@ const isSoftBreak = (node: InlineNode): node is TextNode => node.type === 'text'
 
 type Mark = (typeof marks)[number][0]
 
+/** An address that reads as it is written has no room for marks: they stand around it. */
+const isAddress = (node: InlineNode): node is Extract<InlineNode, { readonly type: 'hyperlink' }> =>
+  node.type === 'hyperlink' &&
+  (node.sourceType === 'markdown:bare-link' || inlineText(node.children, 'text') === node.url)
+
 /** Blanks that Markdown made of line breaks stand with or without a mark. */
 const isMarked = (node: InlineNode, mark: Mark): boolean =>
-  node.type === 'text' && node.sourceType !== rawTextType && node.format[mark] === true
+  isAddress(node)
+    ? node.children.length > 0 && node.children.every((child) => isMarked(child, mark))
+    : node.type === 'text' && node.sourceType !== rawTextType && node.format[mark] === true
 
-const withoutMark = (node: InlineNode, mark: Mark): InlineNode =>
-  node.type === 'text' ? { ...node, format: { ...node.format, [mark]: false } } : node
+const withoutMark = (node: InlineNode, mark: Mark): InlineNode => {
+  if (isAddress(node)) return { ...node, children: node.children.map((child) => withoutMark(child, mark)) }
+  return node.type === 'text' ? { ...node, format: { ...node.format, [mark]: false } } : node
+}
 
 function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, names?: LinkNames): string {
   const context = { names, before, next: next?.type === 'text' ? next.text : next?.type === 'hyperlink' ? '[' : '' }
@@ -191,9 +200,10 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
       const url = node.url ?? (node.anchor ? `#${node.anchor}` : '')
       const text = inlineText(node.children, 'text')
       // An address without brackets ends only at a blank.
+      const isPlain = node.children.every((child) => !isCode(child) && !marks.some(([mark]) => isMarked(child, mark)))
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && !isCode(next) && /^\s/.test(next.text))
-      if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
-      if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
+      if (isPlain && node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
+      if (isPlain && text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
       const label = inlineNodesToMarkdown(node.children, undefined, withinLink)
       const target = targetOf(node, label, { address: url, title: node.tooltip }, context)
       return `[${label}]${target}${attributesOf(node)}`
@@ -252,6 +262,8 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
   if (level) {
     // Number signs at the end would only close the heading.
     const text = inlineNodesToMarkdown(children, names, withinLine)
+      .replace(/(?:[ \t]*\n)+$/, '')
+      .replaceAll(/ {2}\n/g, '<br>')
       .replaceAll(/\s*\n/g, ' ')
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
     return text.trim() ? `${'#'.repeat(level)} ${text}${attributesOf(paragraph)}` : '#'.repeat(level)
@@ -321,7 +333,10 @@ export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath }: 
     const lines = rows.map(({ cells }) => cells.slice(0, 2).map(({ blocks }) => plainBlocks(blocks)))
     return [
       '---',
-      ...lines.map(([key = '', value = '']) => `${key}: ${settingToMarkdown(value)}`.trimEnd()),
+      // A new line that nobody has written in is none yet.
+      ...lines
+        .filter((line) => line.some(Boolean))
+        .map(([key = '', value = '']) => `${key}: ${settingToMarkdown(value)}`.trimEnd()),
       sourcePath || '---',
     ].join('\n')
   }

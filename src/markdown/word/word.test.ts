@@ -71,6 +71,9 @@ it.each([
   ['| 1. | - |\n| --- | --- |\n| + | # a |', undefined],
   ['one\n\\- two', undefined],
   ['# Number \\#', undefined],
+  ['# one<br>two', undefined],
+  ['**see https://a.b/c** or ~~<https://a.b>~~, *www.a.b*', undefined],
+  ['[https:**//a.b**](https://a.b) and [`https://a.b`](https://a.b)', undefined],
   ['[a](b "c\\\\")', undefined],
   ['a { b, {\\{.note}} and {name}', undefined],
   ['a | b\n\\--- | ---', undefined],
@@ -566,7 +569,7 @@ it.each([
 })
 
 it.each([
-  ['go ^to https://a.b/c now^\n', 'go `to `<https://a.b/c>` now`\n'],
+  ['go ^to https://a.b/c now^\n', 'go `to `[`https://a.b/c`](https://a.b/c)` now`\n'],
   ['---\ntitle: ^one^\n---\n', '---\ntitle: one\n---\n'],
 ])('code between the marks of %j is read as such', async (marked, expected) => {
   const { document, source } = await openToType(marked.replaceAll('^', ''))
@@ -1635,4 +1638,37 @@ it('begins tables on the side where their words begin', () => {
   expect(tables.map(({ style }) => style?.direction)).toEqual(['rtl', undefined])
   const numbers = tables.map(({ rows }) => rows[1]!.cells[1]!.blocks[0] as ParagraphBlock)
   expect(numbers.map(({ format }) => format.rightToLeft)).toEqual([true, undefined])
+})
+
+it('nothing comes above the settings, which would be none there', async () => {
+  const { document, blocks, source } = await openToType('---\ntitle: a\n---\n\nb\n')
+  const before = blocks()
+  document.write([{ type: 'paragraph.insert', before: before[0]!.id, inheritTypography: false }])
+  expect(blocks()).toEqual(before)
+  expect(source()).toBe('---\ntitle: a\n---\n\nb\n')
+  document.close()
+})
+
+it('an item with nothing but a blank keeps what stands below it apart', async () => {
+  const { document, blocks, source } = await openToType('1. a\n2. b\n\n   c\n3. d\n')
+  const [start, end] = [0, 1].map((offset) => ({ blockId: blocks()[1]!.id, offset })) as [WordPosition, WordPosition]
+  document.write([
+    { type: 'text.delete', range: { anchor: start, focus: end } },
+    { type: 'text.insert', at: start, text: ' ' },
+  ])
+  const again = await openToType(source())
+  expect(again.blocks().map((block) => paragraphText(block as ParagraphBlock).trim())).toEqual(['a', '', 'c', 'd'])
+  for (const { document: opened } of [{ document }, again]) opened.close()
+})
+
+it.each([
+  ['- a\n- b', 0, '• a<br>• b<br>x'],
+  ['1. a\n2. b', 1, 'xa<br>2. b'],
+])('a list that is pasted into a cell is written there as it looks: %j', async (text, offset, cell) => {
+  const { document, blocks, source } = await openToType('| h |\n| --- |\n| x |\n')
+  const at = { blockId: (blocks()[0] as TableBlock).rows[1]!.cells[0]!.blocks[0]!.id, offset }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  document.insertMarkdown(text)
+  expect(source()).toBe(`| h |\n| --- |\n| ${cell} |\n`)
+  document.close()
 })

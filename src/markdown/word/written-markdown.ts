@@ -78,6 +78,9 @@ const isWords = ({ block, text }: Entry) =>
   !isDiagram(block) &&
   !/^[ \t>]*\$\$|\$\$\s*$/.test(text)
 
+/** Whether it says more than what it began with: blanks behind the mark of an item are no words. */
+const hasWords = ({ prefix, text }: Entry) => text.slice(prefix.length).trim() !== ''
+
 const isInList = (block: WordBlock) => isListItem(block) || isListText(block)
 const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
 const listOf = (block: WordBlock | undefined) => (isListItem(block) ? block.listId : undefined)
@@ -290,7 +293,6 @@ export class WrittenMarkdown {
       const isOwn = level === undefined ? !isListItem(above.block) : isWithin && widthOf(inner) === widthOf(prefix)
       return isOwn ? entry : { ...entry, prefix: inner, text: this.withPrefix(blockToMarkdown(block), inner) }
     }
-    const hasWords = (one: Entry) => one.text.length > one.prefix.length
     // Without their item, the words that stood far in would be code.
     const isLeft = !isListItem(block) && !isCode && /^(?: {4}|\t)/.test(prefix) && hasWords(above)
     if (isLeft && !this.isWithinList(block, level ?? 0, written, first)) {
@@ -337,7 +339,7 @@ export class WrittenMarkdown {
       const { block, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
       if (isListItem(block)) {
         const isBeside = isQuote(block) === isQuote(own) || !isListItem(own)
-        return isBeside && levelOf(block) >= level && text.length > prefix.length
+        return isBeside && levelOf(block) >= level && !!text.slice(prefix.length).trim()
       }
       if (!isListText(block) || !prefix) return markOf(prefix.replace(/[ \t>]+$/, ' ')) !== undefined
     }
