@@ -7,6 +7,8 @@ import {
   type WordBlock,
   type WordDocument,
   type WordDrawingElement,
+  type WordTableStyle,
+  projectDocumentTableStyles,
 } from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { rememberPiece } from '../blocks/paragraph-piece'
@@ -14,6 +16,12 @@ import { currentFontEpoch } from '../measure/measurement-state'
 import { marginsOfNewShape, outlineSides, sidesAroundText, textMarginsOf } from '../rules/text-room'
 import { withLayoutSettings } from '../settings'
 import { contentHeight } from '../tables/row-heights'
+
+interface BoxContext extends FlowContext {
+  /** Given where the styles aren't laid onto the tables in the boxes yet. */
+  readonly tableStyles?: readonly WordTableStyle[]
+}
+const contextOf = ({ styles, tableStyles }: WordDocument): BoxContext => ({ styles, tableStyles, view: 'markup' })
 
 /** Whether a block holds text boxes that grow: nearly none does, and all are asked each time. */
 const growing = new WeakMap<WordBlock, boolean>()
@@ -80,7 +88,7 @@ const grownNodes = (nodes: readonly InlineNode[], context: FlowContext, heights:
     return { ...node, children: grownNodes(node.children, context, heights) } as InlineNode
   })
 
-function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]): DrawingNode {
+function grownDrawing(node: DrawingNode, context: BoxContext, heights: number[]): DrawingNode {
   const count = heights.length
   const elements = node.elements.map((element) => {
     if (!grows(element)) return element
@@ -95,8 +103,8 @@ function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]
 }
 
 /** A drawing whose text boxes are as high as the screen shows them. */
-export const drawingAsShown = ({ settings, styles }: WordDocument, node: DrawingNode): DrawingNode =>
-  withLayoutSettings(settings, () => grownDrawing(node, { styles, view: 'markup' }, []))
+export const drawingAsShown = (document: WordDocument, node: DrawingNode): DrawingNode =>
+  withLayoutSettings(document.settings, () => grownDrawing(node, contextOf(document), []))
 
 /** A single text box in less room than it is wide: its text takes more lines instead. Nothing where a node is more. */
 export function boxInWidth(
@@ -121,11 +129,14 @@ export function widthOfText(element: WordDrawingElement, { styles }: FlowContext
 }
 
 /** How high a text box has to be for its text. */
-function heightOfText(element: WordDrawingElement, context: FlowContext): number {
+function heightOfText(element: WordDrawingElement, { tableStyles, ...context }: BoxContext): number {
   const { textBlocks = [], height } = element
+  const { blocks } = tableStyles
+    ? projectDocumentTableStyles({ blocks: textBlocks, tableStyles })
+    : { blocks: textBlocks }
   const { top, bottom } = textMarginsOf(element)
   const around = sidesAroundText(element, context.styles) ?? { top: 0, bottom: 0 }
-  const needed = contentHeight(textBlocks, widthOfText(element, context), context) + top + bottom
+  const needed = contentHeight(blocks, widthOfText(element, context), context) + top + bottom
   // The text area keeps its share of a higher shape.
   const share = height > 0 ? 1 - (around.top + around.bottom) / height : 1
   return Math.ceil(needed / Math.max(0.1, share))
@@ -145,7 +156,7 @@ const ABOUT = 4
  * other programs would make it as low as its text. What was cut off before stays so.
  */
 export function textFitAfter(
-  { settings, styles }: WordDocument,
+  document: WordDocument,
   before: WordDrawingElement,
   after: WordDrawingElement,
 ): string | undefined {
@@ -156,8 +167,8 @@ export function textFitAfter(
     !rotation &&
     textFit !== 'shrink'
   if (!isBox || !after.textBlocks?.length) return textFit
-  return withLayoutSettings(settings, () => {
-    const context: FlowContext = { styles, view: 'markup' }
+  return withLayoutSettings(document.settings, () => {
+    const context = contextOf(document)
     if (textFit === 'resize') return heightOfText(after, context) > after.height - ABOUT ? textFit : undefined
     // Nothing is cut off before the whole box is full, round corners included.
     const unseen = emptyAtEnd(before)
@@ -177,15 +188,15 @@ const isPainted = ({ fill = 'none', fillGradient, stroke = 'none' }: WordDrawing
  * Texts of other editors may need a little more room here: their boxes grow with them. Painted ones among others keep their
  * size, or they would cover these. Outlines that leave room around a text already need no more.
  */
-export function withRoomForTexts({ settings, styles }: WordDocument, node: DrawingNode): DrawingNode {
+export function withRoomForTexts(document: WordDocument, node: DrawingNode): DrawingNode {
   const { elements } = node
   const isLow = (element: WordDrawingElement): boolean => {
     const { shapeType = '', customGeometry, textBlocks, textDirection, rotation } = element
     const isBox = /^(?:rect(?:angle)?|textBox)$/.test(shapeType) && !customGeometry && !textDirection && !rotation
     if (!isBox || !textBlocks?.length || (elements.length > 1 && isPainted(element))) return false
-    return heightOfText(element, { styles, view: 'markup' }) > element.height + 1
+    return heightOfText(element, contextOf(document)) > element.height + 1
   }
-  return withLayoutSettings(settings, () => ({
+  return withLayoutSettings(document.settings, () => ({
     ...node,
     elements: elements.map((element) => {
       if (isLow(element)) return { ...element, textFit: 'resize' }

@@ -415,6 +415,24 @@ test('a text box and its drawing grow alike, so that both get the size to which 
   expect([shown.heightPx, shown.elements[0]!.height]).toEqual([80, 80])
 })
 
+test('a text box is no higher than the lines of its table, which take their spacing from the table style', () => {
+  const rows = table(100).rows.map((row) => ({ ...row, heightRule: undefined, height: undefined }))
+  const textBlocks = [{ ...table(100), styleId: 'close', rows }]
+  const box = { id: 'box', kind: 'shape', shapeType: 'rectangle', textFit: 'resize', x: 0, y: 0, width: 100, height: 1 }
+  const drawing = {
+    id: 'drawing',
+    type: 'inlineDrawing',
+    widthPx: 100,
+    heightPx: 1,
+    elements: [{ ...box, textBlocks }],
+  }
+  const heightWith = (spaceAfterPt: number) => {
+    const tableStyles = [{ id: 'close', name: 'Close', paragraphDefaults: { spaceAfterPt } }]
+    return drawingAsShown({ ...createBlankDocument('test'), tableStyles }, drawing as unknown as DrawingNode).heightPx!
+  }
+  expect(heightWith(30) - heightWith(0)).toBeCloseTo(3 * 40, 0)
+})
+
 test('a small diamond gives up its sides for a long word, and only as much as that needs', () => {
   const diamond = { shapeType: 'diamond', width: 96, height: 72 }
   const sideOf = (text: string) =>
