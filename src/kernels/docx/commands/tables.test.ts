@@ -5,6 +5,7 @@ import {
   type DocxCommand,
   numberingPresets,
   type ParagraphBlock,
+  resolveParagraphFormats,
   type TableBlock,
   tableCellGrid,
   type TextNode,
@@ -429,4 +430,20 @@ test('letters of a new table stand off its lines, also where no style of the doc
     return tableOf(kernel).cellPaddingPt
   })
   expect(paddings).toEqual([{ left: 5.4, right: 5.4 }, undefined])
+})
+
+test('cells of a new table run like the text above it, whatever way the document has by itself', () => {
+  const styles = '<w:style w:type="paragraph" w:styleId="Normal" w:default="1"><w:pPr><w:bidi/></w:pPr></w:style>'
+  const english = '<w:p><w:pPr><w:bidi w:val="0"/></w:pPr><w:r><w:t>One</w:t></w:r></w:p>'
+  const ways = [body('אחת'), english].map((text) => {
+    const kernel = openDocument({ body: text, styles })
+    run(kernel, { type: 'table.insert', at: { blockId: ids(kernel)[0]!, offset: 3 }, rows: 1, columns: 1 })
+    const cell = tableOf(kernel).rows[0]!.cells[0]!.blocks[0] as ParagraphBlock
+    const { rightToLeft } = resolveParagraphFormats(kernel.document.styles, cell).paragraphFormat
+    return [tableOf(kernel).style?.direction, rightToLeft]
+  })
+  expect(ways).toEqual([
+    ['rtl', true],
+    [undefined, false],
+  ])
 })

@@ -435,10 +435,13 @@ function usualStyle(edit: DocumentEdit): Pick<TableBlock, 'styleId'> {
   return grid ? { styleId: grid.id } : {}
 }
 
+const runsRightToLeft = (edit: DocumentEdit, paragraph: ParagraphBlock): boolean =>
+  resolveParagraphFormats(edit.get('styles'), paragraph).paragraphFormat.rightToLeft === true
+
 /** Whether the text at a place runs from right to left, so that a table does, too. */
 function isTurned(edit: DocumentEdit, blockId: string | undefined): boolean {
   const paragraph = blockId === undefined ? undefined : findParagraph(edit.document, blockId)
-  return !!paragraph && resolveParagraphFormats(edit.get('styles'), paragraph).paragraphFormat.rightToLeft === true
+  return !!paragraph && runsRightToLeft(edit, paragraph)
 }
 
 interface CellSpan {
@@ -467,7 +470,15 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
   const widths = shareOut(width, columns)
   const styleOf = (row: number, column: number) =>
     (row === 0 ? headerStyleId : undefined) ?? (column === 0 ? firstColumnStyleId : undefined) ?? bodyStyleId
-  const turned = isTurned(edit, near) ? ({ rightToLeft: true } as const) : undefined
+  const rightToLeft = isTurned(edit, near)
+  /** A cell's text runs like the table, also where the document's usually runs the other way. */
+  const likeOf = (styleId: string | undefined): ParagraphBlock | undefined => {
+    const like = { ...createParagraph(''), ...(styleId !== undefined && { styleId }), format: {} }
+    if (runsRightToLeft(edit, like) !== rightToLeft) return { ...like, format: { rightToLeft } }
+    return styleId === undefined ? undefined : like
+  }
+  const styleIds = new Set([undefined, headerStyleId, firstColumnStyleId, bodyStyleId])
+  const likes = new Map(Array.from(styleIds, (styleId) => [styleId, likeOf(styleId)]))
   const table: TableBlock = {
     id: edit.ids.block('created', id),
     type: 'table',
@@ -477,26 +488,19 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
     ...usualStyle(edit),
     ...gridBorders(edit),
     ...letterRoom(edit),
-    ...(turned && { style: { direction: 'rtl' } }),
+    ...(rightToLeft && { style: { direction: 'rtl' } }),
     ...(clientKey !== undefined && { clientKey }),
     rows: Array.from({ length: rows }, (_, row) => ({
       id: edit.ids.next('created'),
       type: 'tableRow' as const,
       ...(rowKeys[row] !== undefined && { clientKey: rowKeys[row] }),
-      cells: widths.map((each, column) => {
-        const styleId = styleOf(row, column)
-        const like =
-          styleId === undefined && !turned
-            ? undefined
-            : { ...createParagraph(''), ...(styleId !== undefined && { styleId }), format: turned ?? {} }
-        return {
-          id: edit.ids.next('created'),
-          type: 'tableCell' as const,
-          width: pointsText(each),
-          ...(columnKeys[column] !== undefined && { clientKey: columnKeys[column] }),
-          blocks: cellBlocks(edit, values[row]?.[column] ?? '', like),
-        }
-      }),
+      cells: widths.map((each, column) => ({
+        id: edit.ids.next('created'),
+        type: 'tableCell' as const,
+        width: pointsText(each),
+        ...(columnKeys[column] !== undefined && { clientKey: columnKeys[column] }),
+        blocks: cellBlocks(edit, values[row]?.[column] ?? '', likes.get(styleOf(row, column))),
+      })),
     })),
   }
   const merged = withSpans(table, width, spansOf(command.spans))
