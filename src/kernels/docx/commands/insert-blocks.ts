@@ -76,8 +76,10 @@ export function insertPiece(
   const target = edit.paragraph(at.blockId)
   const joins = (block: WordBlock): block is ParagraphBlock => block.type === 'paragraph' && !isWhole(block)
   const last = blocks.at(-1)
-  const isInside =
-    at.offset > 0 || target.generatedListEnd !== undefined || pageBreaksOf(target.children)[0]?.offset === 0
+  // A place in a line that only ends a page stands before that end.
+  const isBehindBreak =
+    pageBreaksOf(target.children)[0]?.offset === 0 && (at.breaks ?? inlineLength(target.children)) > 0
+  const isInside = at.offset > 0 || target.generatedListEnd !== undefined || isBehindBreak
   if (!last || isInside || (blocks.length === 1 && joins(last))) return insertContent(edit, at, blocks, isWhole)
   const isEmpty = isEmptyInlines(target.children)
   const tail = joins(last) ? last : undefined

@@ -788,3 +788,13 @@ test('an equation that is larger than its paragraph stays so where it is put in,
     [18, 18],
   ])
 })
+
+test('a table pasted into the empty line that ends a page stands on that page', () => {
+  const end = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'
+  const kernel = openDocument(body('One', end, 'Two'))
+  const from = openDocument(body('<w:tbl><w:tr><w:tc><w:p><w:r><w:t>Cell</w:t></w:r></w:p></w:tc></w:tr></w:tbl>'))
+  const fragment: ClipboardFragment = { version: 1, blocks: from.document.blocks.slice(0, 1), styles: [] }
+  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, fragment })
+  expect(kernel.document.blocks.map(({ type }) => type)).toEqual(['paragraph', 'table', 'paragraph', 'paragraph'])
+  expect(texts(kernel)).toEqual(['One', 'Cell', '', 'Two'])
+})
