@@ -203,8 +203,9 @@ export function* changeStyles(
     }
     return changed
   }
+  const isLeftOut = (row: number) => onlyShown && isFiltered(context, sheet, row)
   const restyleCell = (row: number, column: number) => {
-    if (onlyShown && isFiltered(context, sheet, row)) return
+    if (isLeftOut(row)) return
     const before = effectiveStyle(context, sheet, row, column)
     // A cell without a look of its own would go on looking like its row or column.
     const after = next(before) || (before && bandStyle(context, sheet, row, column) ? 1 : 0)
@@ -263,11 +264,13 @@ export function* changeStyles(
     }
     return areaSize(area)
   }
+  let hidden = 0
   for (let row = area.top; row <= area.bottom; row++) {
     if (row % ROWS_AT_ONCE === 0) yield (row - area.top) / (area.bottom - area.top + 1)
-    for (let column = area.left; column <= area.right; column++) restyleCell(row, column)
+    if (isLeftOut(row)) hidden++
+    else for (let column = area.left; column <= area.right; column++) restyleCell(row, column)
   }
-  return areaSize(area)
+  return areaSize(area) - hidden * (area.right - area.left + 1)
 }
 
 /** Letters with a look of their own take nothing from their cell: what its font changes, theirs changes too. */

@@ -121,6 +121,26 @@ test('says how many cells lose what they hold when they are merged', async () =>
   expect(await open().run(merge)).not.toHaveProperty('notes')
 })
 
+test('says what a change does that its caller may not expect', async () => {
+  const { session, ai } = open({}, { E1: 'Name', E2: 'b', E3: 'a', E4: 'b' })
+  const write = (command: AiCommandInput) =>
+    ai.executeCommands([{ sheet: 'Sheet1', ...command }], { baseRevision: session.getRevision() })
+  await write({ type: 'range.merge', range: 'A1:C1' })
+  const row = [{ value: 'Title' }, { value: 7 }, {}]
+  const notes = (text: string) => ({ notes: [expect.stringContaining(text)] })
+  expect(await write({ type: 'range.setCells', range: 'A1:C1', cells: [row] })).toMatchObject(notes('B1 beneath A1.'))
+  const fill = (formula: string, options = {}) =>
+    write({ type: 'range.setCells', range: 'D2:D4', cells: [[{ formula }]], options })
+  expect(await fill('=B2*C2')).toMatchObject(notes('=B2*C2 names the same cells all over D2:D4'))
+  for (const formula of ['=$B$2*2', '=LEN("B2")']) expect(await fill(formula)).not.toHaveProperty('notes')
+  expect(await fill('=B2*C2', { sourceStart: 'D2', translateFormulas: true })).not.toHaveProperty('notes')
+  await write({ type: 'filter.apply', range: 'E1:E4', column: 0, criteria: { values: ['b'] } })
+  const sort = { type: 'range.sort', range: 'E1:E4', keys: [{ column: 0, direction: 'ascending' }], hasHeader: true }
+  expect(await write(sort)).toMatchObject(notes('Rows that a filter hides stayed where they were: 1.'))
+  const format = { type: 'range.format', range: 'E2:F4', style: { fill: '#FFFF00' }, onlyShown: true }
+  expect(await write(format)).toMatchObject({ effects: [{ count: 4 }] })
+})
+
 test('says that rows below a table are none of it', async () => {
   const { session, ai } = open()
   const write = async (command: AiCommandInput) =>

@@ -17,6 +17,7 @@ import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
 import { type CellOfSheet, type FilledColumns, takesCell } from './taken-cell'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
+import { notesOnCoveredCells, notesOnFilteredSorts, notesOnRepeatedFormulas } from './surprises'
 import {
   type AiActor,
   assertTableStyles,
@@ -207,6 +208,9 @@ async function applyCommands(
       ...notesOnFormulas(commands, valueOf),
       ...tellMerges(),
       ...notesBelowTables(commands, (sheet) => view.getWorksheet(sheet)?.tables ?? []),
+      ...notesOnCoveredCells(commands, (sheet) => view.getWorksheet(sheet)?.merges ?? []),
+      ...notesOnRepeatedFormulas(commands),
+      ...notesOnFilteredSorts(commands, (sheet) => (view.getWorksheet(sheet) ? view.getFilteredOutRows(sheet) : [])),
     ]
     return {
       ...result,
