@@ -267,6 +267,9 @@ export function copyPivots(
   const sources = new Map(workbook.content.pivotSources)
   const copies = sheet.settings.pivotTables.flatMap((table) => {
     if (table.unsupported) return []
+    const source = sources.get(table.id) ?? attempt(() => builtSource(workbook, table))
+    // Without any data the cells alone are copied.
+    if (!source) return []
     let number = 1
     while (taken.has(`pivottable${number}`)) number++
     taken.add(`pivottable${number}`)
@@ -282,8 +285,7 @@ export function copyPivots(
       name: `PivotTable${number}`,
       destination: { ...table.destination, sheetId: `sheet-${key}` },
     }
-    const source = sources.get(table.id) ?? workbook.filedPivotSources.get(table.id)?.()
-    if (source) sources.set(copy.id, source)
+    sources.set(copy.id, source)
     return [copy]
   })
   if (copies.length) workbook.change({ pivotSources: sources })

@@ -1,4 +1,4 @@
-import type { CellValue, ChartData, PivotInput } from '@/spreadsheet/session/model'
+import type { CellValue, ChartData, PivotInput, SpreadsheetAction } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { query } from '../query'
@@ -55,6 +55,43 @@ function withoutData(workbook: OpenWorkbook): OpenWorkbook {
   for (const part of editor.paths(/pivotCacheRecords\d+\.xml$/)) editor.remove(part)
   return OpenWorkbook.open(editor.finish(), CLOCK)
 }
+
+test.each<[string, Partial<SpreadsheetAction>[], number]>([
+  [
+    'copied before',
+    [
+      { type: 'sheet.duplicate', sheet: 'sheet-2' },
+      { type: 'sheet.delete', sheet },
+    ],
+    2,
+  ],
+  [
+    'copied afterwards',
+    [
+      { type: 'sheet.delete', sheet },
+      { type: 'sheet.duplicate', sheet: 'sheet-2' },
+    ],
+    1,
+  ],
+  [
+    'over a table with another name by now',
+    [
+      { type: 'table.update', table: 'Gifts', patch: { name: 'Donations' } },
+      { type: 'range.clear', sheet, range: 'A2:D5', applyTo: 'all' },
+    ],
+    1,
+  ],
+])('a workbook can be saved when the list of a pivot table is gone that was %s', (_, actions, count) => {
+  const built = workbookOf(cellsFrom(rows), { Sums: {} })
+  change(built, { type: 'table.create', sheet, range: 'A1:D5', options: { name: 'Gifts' } })
+  change(built, { ...create({ rowFields: ['Region'], valueFields: ['Amount'] }, 'A1'), destinationSheet: 'sheet-2' })
+  const workbook = withoutData(built)
+  for (const action of actions) change(workbook, action)
+  const tablesOf = (one: OpenWorkbook) =>
+    one.introduce().model.worksheets.flatMap(({ pivotTables }) => pivotTables.map(({ source }) => source.name))
+  expect(tablesOf(workbook)).toHaveLength(count)
+  expect(tablesOf(OpenWorkbook.open(workbook.save(), CLOCK))).toEqual(tablesOf(workbook))
+})
 
 test.each([
   ['a pivot table', (workbook: OpenWorkbook) => workbook],

@@ -1,7 +1,7 @@
 import { type PackageEditor } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PivotTableRecord } from '@/spreadsheet/session/model'
-import { sideText } from '../package/damaged-part'
+import { attempt, sideText } from '../package/damaged-part'
 import { areaName } from '../package/references'
 import { sourceElement } from '../package/write/source-element'
 import { relationPrefix } from '../package/write/workbook-part'
@@ -10,7 +10,7 @@ import type { Workbook, WorkbookContent } from '../store'
 import type { FormatNumbers } from '../styles/format-numbers'
 import { buildPivot, builtSource } from './built-pivot'
 import { PivotCacheWriter } from './pivot-cache-writer'
-import { type PivotSource, placedAsOnSheet, readPivotSource, sourceArea } from './pivot-source'
+import { type PivotSource, placedAsOnSheet, sourceArea } from './pivot-source'
 import { writePivotTable } from './pivot-writer'
 import type { PivotParts, SlicerParts } from './read-pivots'
 import { sharingSlicers } from './shared-slicers'
@@ -161,6 +161,15 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       written.set(id, present)
       continue
     }
+    const built = source ?? attempt(() => builtSource(writing.workbook, table))
+    if (!built) {
+      // Neither the file nor the sheets have its data any more.
+      if (known) {
+        movePart(editor, known, table)
+        moveSource(editor, known, table, content)
+      }
+      continue
+    }
     const isAlone =
       known &&
       ![...parts].some(([other, one]) => other !== id && !sharing.has(other) && one.cachePart === known.cachePart)
@@ -177,7 +186,7 @@ export function writePivots(writing: PivotWriting): WrittenPivots {
       isOther = true
     }
     const cacheNumber = isAlone ? (slicerNumber(editor, cachePart) ?? 1000 + highest) : 1000 + highest
-    const values = placedAsOnSheet(writing.workbook, source ?? sourceOf(writing.workbook, table), tablesWith(id))
+    const values = placedAsOnSheet(writing.workbook, built, tablesWith(id))
     const cache = new PivotCacheWriter({
       table,
       others: tablesWith(id).slice(1),
@@ -253,14 +262,6 @@ function relateCache(editor: PackageEditor, part: string, cachePart: string): vo
   editor.relate(part, 'pivotCacheDefinition', cachePart)
 }
 
-function sourceOf(workbook: Workbook, table: PivotTableRecord) {
-  try {
-    return builtSource(workbook, table)
-  } catch {
-    return readPivotSource(workbook, table.source)
-  }
-}
-
 /** Relationships of sheets to the part of a pivot table. */
 function ownersOf(
   editor: PackageEditor,
@@ -306,7 +307,7 @@ function movePart(editor: PackageEditor, { part }: PivotParts, { outputRange, na
   if (named !== text) editor.write(part, named)
 }
 
-/** The source's range and sheet name as they are now. */
+/** The source's range and sheet, or its name, as they are now. */
 function moveSource(
   editor: PackageEditor,
   { cachePart, cache }: PivotParts,
@@ -315,11 +316,15 @@ function moveSource(
 ): void {
   const area = cache.range && !cache.name ? sourceArea(content, source) : undefined
   const sheet = content.sheets.find(({ key }) => key === area?.sheet)
-  if (!area || !sheet || (areaName(area) === cache.range && sheet.name === cache.sheet)) return
+  const isMoved = area && sheet && (areaName(area) !== cache.range || sheet.name !== cache.sheet)
+  const isRenamed = cache.name !== undefined && source.name !== undefined && source.name !== cache.name
+  if (!isMoved && !isRenamed) return
   const text = sideText(editor, cachePart)
   const [node] = text ? [...descendantsOf(parseXmlTree(text), 'worksheetSource')] : []
   if (!text || !node) return
-  const element = sourceElement(text, node, 'worksheetSource').set('ref', areaName(area)).set('sheet', sheet.name)
+  const element = sourceElement(text, node, 'worksheetSource')
+  if (isMoved) element.set('ref', areaName(area)).set('sheet', sheet.name)
+  else element.set('name', source.name)
   editor.write(cachePart, text.slice(0, node.start) + String(element) + text.slice(node.end))
 }
 
