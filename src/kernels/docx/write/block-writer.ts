@@ -121,8 +121,9 @@ export class BlockWriter {
     return `<w:altChunk${declaredPrefixes('r', isStrict)} r:id="${relationship}"/>`
   }
 
-  emptyParagraph(key: string): string {
-    return tag('w:p', { 'w14:paraId': this.part.save.paragraphIds.named(key) })
+  emptyParagraph(key: string, properties = ''): string {
+    const attributes = { 'w14:paraId': this.part.save.paragraphIds.named(key) }
+    return properties ? `<w:p${writeAttributes(attributes)}>${properties}</w:p>` : tag('w:p', attributes)
   }
 
   private paragraph(block: ParagraphBlock, source: SourceElement | undefined, section: SectionEnd | undefined): string {

@@ -6,7 +6,7 @@ type Line = RichTextParagraph | HeaderFooterMarkup
 type Lines = readonly Line[]
 
 /** A cell into which the one above it reaches. */
-function isMergedAway(element: XmlElement): boolean {
+export function isMergedAway(element: XmlElement): boolean {
   const merge = element.name === 'w:tc' ? findIn(element, 'w:tcPr', 'w:vMerge') : undefined
   return merge !== undefined && merge.attributes['w:val'] !== 'restart'
 }

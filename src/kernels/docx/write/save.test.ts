@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import { finish } from '@/kernels/frame'
 import { assertOfficePackageIntegrity, OpenXmlPackage, PackageEditor, readZip, withRenamedParts } from '@/ooxml'
-import { type DocxCommand, paragraphsOf, type PictureNode, type WordComment, type WordDocument } from '@/word/model'
+import {
+  type DocxCommand,
+  paragraphsOf,
+  type PictureNode,
+  type TableBlock,
+  type WordComment,
+  type WordDocument,
+} from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 import { auditReview } from './review-audit'
@@ -176,6 +183,28 @@ test('a changed style keeps what it held, in the order that the format demands',
   const saved = new OpenXmlPackage(kernel.save()).load('word/styles.xml')!.split('w:styleId="Heading1"')[1]!
   const places = held.map((name) => saved.indexOf(`<${name}`))
   expect(places).toEqual(places.filter((place) => place > 0).toSorted((a, b) => a - b))
+})
+
+test('a letter in a cell leaves the unseen parts of merged cells beside it as they are', () => {
+  const cell = (properties: string, paragraph: string) => `<w:tc><w:tcPr>${properties}</w:tcPr>${paragraph}</w:tc>`
+  const unseen = '<w:tcW w:w="0" w:type="auto"/><w:vMerge/><w:vAlign w:val="bottom"/>'
+  const look = '<w:pPr><w:spacing w:after="0"/><w:rPr><w:sz w:val="8"/></w:rPr></w:pPr>'
+  const first = cell('<w:tcW w:w="900" w:type="dxa"/><w:vMerge w:val="restart"/>', body('Logo'))
+  const rows = [first + cell('', body('May')), cell(unseen, `<w:p>${look}</w:p>`) + cell('', body('Issue'))]
+  const kernel = openDocument(
+    `<w:tbl><w:tblPr/><w:tblGrid/>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`,
+  )
+  const savedWith = (command: DocxCommand) => {
+    run(kernel, command)
+    return new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  }
+  const written = savedWith({ type: 'text.insert', at: at(kernel, 2, 5), text: ' 7' })
+  expect([written.includes(unseen), written.includes(look)]).toEqual([true, true])
+  const [table] = kernel.document.blocks
+  const { id: tableId, rows: read } = table as TableBlock
+  const cellIds = [read[0]!.cells[0]!.id]
+  const shaded = savedWith({ type: 'table.cell.format', tableId, cellIds, format: { shading: '#FF0000' } })
+  expect(shaded.match(/w:fill="FF0000"/g)).toHaveLength(2)
 })
 
 test('the marks of a field share no run with the text around it', () => {

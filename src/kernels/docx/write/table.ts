@@ -8,9 +8,10 @@ import {
   type TableRow,
 } from '@/word/model'
 import type { TableBorders } from '../read/table'
-import { childOf, type XmlElement } from '../xml/element'
+import { childOf, descendants, findIn, type XmlElement } from '../xml/element'
 import type { BlockWriter } from './block-writer'
 import { writeControl } from './control'
+import { isMergedAway } from './kept-source'
 import {
   cssPoints,
   hex,
@@ -305,6 +306,7 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     const previous = writeProperties(rules, (revision.previous ?? {}) as never, undefined)
     return `${part.change(name, revision)}><${inner}>${previous}</${inner}></${name}>`
   }
+  const oldGrid = new Map((before ? tableCellGrid(before) : []).map((entry) => [entry.cell.sourcePath, entry]))
   const grid = tableCellGrid(table)
   const columnCount = Math.max(table.columns?.length ?? 0, ...grid.map((entry) => entry.columnEnd + 1))
 
@@ -327,6 +329,18 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     const properties = known(sources.element(cell.sourcePath), 'w:tcPr', oldCells.get(cell.sourcePath))
     return `<w:tc>${wrapped('w:tcPr', writeProperties(cellRules, cell, properties, marks))}${writer.blocks(cell.blocks)}</w:tc>`
   }
+  /** Nothing of it is seen, so that its markup stays, but for what changed with the cell that it continues. */
+  const writeContinuation = (cell: TableCell, row: TableRow) => {
+    const rowSource = oldRows.get(row.sourcePath)?.id === row.id ? sources.element(row.sourcePath) : undefined
+    const old = oldGrid.get(cell.sourcePath)
+    const element = old && rowSource && continuationAt(rowSource.element, old.columnStart)
+    const value = { ...old?.cell, verticalMerge: 'continue' } as TableCell
+    const properties = known(element && { element, source: rowSource!.source }, 'w:tcPr', value)
+    const written = writeProperties(cellRules, { ...cell, verticalMerge: 'continue' }, properties)
+    const look = element && findIn(element, 'w:p', 'w:pPr')
+    const kept = look && !isTracked(look) ? rowSource!.source.slice(look.start, look.end) : ''
+    return `<w:tc><w:tcPr>${written}</w:tcPr>${writer.emptyParagraph(`${cell.id} continued`, kept)}</w:tc>`
+  }
   const writeRow = (row: TableRow, rowIndex: number) => {
     const rowSource = sources.element(row.sourcePath)
     const marks =
@@ -341,7 +355,7 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     const cells = grid
       .filter((entry) => entry.rowIndex <= rowIndex && rowIndex <= entry.rowEndIndex)
       .sort((a, b) => a.columnStart - b.columnStart)
-      .map(({ cell, rowIndex: first }) => (first === rowIndex ? writeCell(cell) : writeContinuation(writer, cell)))
+      .map(({ cell, rowIndex: first }) => (first === rowIndex ? writeCell(cell) : writeContinuation(cell, row)))
     return `<w:tr${writeAttributes(rowAttributes(rowSource, old?.id !== row.id))}>${kept}${wrapped('w:trPr', properties)}${cells.join('')}</w:tr>`
   }
 
@@ -389,7 +403,27 @@ function rowAttributes(source: SourceElement | undefined, isCopy: boolean): Reco
   return Object.fromEntries(attributes.filter(([name]) => name.startsWith(isCopy ? 'w:' : 'w')))
 }
 
-function writeContinuation(writer: BlockWriter, cell: TableCell): string {
-  const properties = writeProperties(cellRules, { ...cell, verticalMerge: 'continue' }, undefined)
-  return `<w:tc><w:tcPr>${properties}</w:tcPr>${writer.emptyParagraph(`${cell.id} continued`)}</w:tc>`
+/** The cell of a row that goes on with the one above it from a column on. */
+function continuationAt(row: XmlElement, column: number): XmlElement | undefined {
+  let at = numberIn(findIn(row, 'w:trPr', 'w:gridBefore'), 0)
+  for (const cell of cellsIn(row)) {
+    if (at >= column) return at === column && isMergedAway(cell) ? cell : undefined
+    at += numberIn(findIn(cell, 'w:tcPr', 'w:gridSpan'), 1)
+  }
+  return undefined
 }
+
+/** Cells may stand in controls. */
+const cellsIn = ({ children }: XmlElement): XmlElement[] =>
+  children.flatMap((child) => {
+    if (child.name === 'w:tc') return [child]
+    return /^w:(?:sdt|sdtContent|customXml)$/.test(child.name) ? cellsIn(child) : []
+  })
+
+const numberIn = (element: XmlElement | undefined, absent: number): number =>
+  Number(element?.attributes['w:val'] ?? absent)
+
+const isTracked = (properties: XmlElement): boolean =>
+  ['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo', 'w:rPrChange', 'w:pPrChange'].some(
+    (name) => descendants(properties, name).length > 0,
+  )
