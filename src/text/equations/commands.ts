@@ -122,6 +122,10 @@ export const symbolCommands: Readonly<Record<string, string>> = {
   implies: '⟹',
   iff: '⟺',
   space: ' ',
+  thinspace: '\u2009',
+  medspace: '\u205f',
+  thickspace: '\u2004',
+  quad: '\u2003',
   lparen: '(',
   rparen: ')',
   backslash: '\\',
@@ -160,6 +164,14 @@ export const symbolCommands: Readonly<Record<string, string>> = {
   triangle: '△',
   square: '□',
   dagger: '†',
+}
+
+/** Gaps that are written as a backslash and a sign. The last one only draws its neighbours nearer. */
+export const gapCommands: Readonly<Record<string, string>> = {
+  ',': symbolCommands.thinspace!,
+  ':': symbolCommands.medspace!,
+  ';': symbolCommands.thickspace!,
+  '!': '',
 }
 
 /** Characters that a backslash before them makes ordinary ones. */

@@ -36,6 +36,7 @@ test.each([
   ['\\left(x\\right)', 'delimiter{(,)}(base(x))'],
   ['\\left[a\\middle|b\\right.', 'delimiter{[,,|}(base(a) base(b))'],
   ['\\{x\\}', '{ x }'],
+  ['x\\,y\\!z\\quad w', 'x \u2009 y z \u2003 w'],
   ['\\sqrt x', 'radical{true}(base(x))'],
   ['\\sqrt[3]{x}', 'radical(degree(3) base(row(x)))'],
   ['\\sum_{i=1}^{n} i^2', 'nary{∑}(subArgument(i = 1) superArgument(n) base(superscript(base(i) superArgument(2))))'],

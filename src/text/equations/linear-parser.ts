@@ -2,6 +2,7 @@ import { inMathAlphabet, isAlphabetCommand } from './alphabets'
 import {
   accentCommands,
   escapedCharacters,
+  gapCommands,
   functionCommands,
   integralSigns,
   type MathRunStyle,
@@ -171,9 +172,10 @@ export class LinearMathParser {
     this.position += name.length + 1
     if (!name) {
       const next = this.text[this.position]
-      if (!next || !escapedCharacters.includes(next)) return run('\\')
+      const gap = next === undefined || !Object.hasOwn(gapCommands, next) ? undefined : gapCommands[next]
+      if (gap === undefined && (!next || !escapedCharacters.includes(next))) return run('\\')
       this.position++
-      return run(next)
+      return gap === '' ? undefined : run(gap ?? next!)
     }
     if (name === 'left') return this.parseDelimiters()
     if (name === 'right' || name === 'middle') return undefined

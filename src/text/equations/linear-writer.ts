@@ -1,4 +1,4 @@
-import { accentCommands, functionCommands, integralSigns, naryCommands, symbolCommands } from './commands'
+import { accentCommands, functionCommands, gapCommands, integralSigns, naryCommands, symbolCommands } from './commands'
 import type { MathSyntax } from './linear-parser'
 import { isBoldStyle, isItalicStyle, type MathAst, type MathNode, mathSlot, type MathSlotKind } from './math-ast'
 
@@ -22,6 +22,9 @@ const endsOperand = /^\s*[+/=,;:<>]/
 const functionNames = new Set(functionCommands)
 const commandFor = (table: Readonly<Record<string, string>>, character: unknown) =>
   Object.keys(table).find((name) => table[name] === character)
+
+const gapName = (character: string): string =>
+  character === ' ' ? ' ' : (commandFor(gapCommands, character) ?? commandFor(symbolCommands, character) ?? ' ')
 
 class LinearMathWriter {
   constructor(private readonly isLatex: boolean) {}
@@ -216,7 +219,7 @@ class LinearMathWriter {
 
   private character(character: string, isLine: boolean, isLoose: boolean): string {
     if (character === '\\') return '\\backslash'
-    if (/\s/.test(character)) return '\\ '
+    if (/\s/.test(character)) return `\\${gapName(character)}`
     if (isLoose) return character === '(' ? '\\lparen' : '\\rparen'
     if (character === '&') return isLine ? '&' : '\\&'
     if ('{}^_'.includes(character) || (this.isLatex && '#$%'.includes(character))) return `\\${character}`

@@ -47,7 +47,7 @@ function expectLossless(root: MathAst, text: string): void {
 }
 
 it('loses nothing of what people type', () => {
-  const parts = String.raw`a|x|1|2.5| |\ |+|=|,|.|/|^|_|{|}|(|)|[|]|&|\\|\|\{|{}|𝑥|\frac|\sqrt|\sqrt[|\sum|\int|\lim|\hat|\bar|\sin|\max|\alpha|\foo|\left(|\right)|\left[|\right]|\middle;|\text{a b}|\mathrm|\mathbf|\mathbb|\begin{matrix}|\end{matrix}|\begin{aligned}|\end{aligned}|\underset|\limits|\nolimits|\operatorname|\overbrace|\binom|\mathop{X}|\boxed|\phantom`
+  const parts = String.raw`a|x|1|2.5| |\ |+|=|,|.|/|^|_|{|}|(|)|[|]|&|\\|\|\{|{}|𝑥|\frac|\sqrt|\sqrt[|\sum|\int|\lim|\hat|\bar|\sin|\max|\alpha|\foo|\,|\quad|\left(|\right)|\left[|\right]|\middle;|\text{a b}|\mathrm|\mathbf|\mathbb|\begin{matrix}|\end{matrix}|\begin{aligned}|\end{aligned}|\underset|\limits|\nolimits|\operatorname|\overbrace|\binom|\mathop{X}|\boxed|\phantom`
   const choices = parts.split('|')
   let state = 23
   const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
