@@ -318,11 +318,15 @@ export const isLines = (paragraph: ParagraphBlock | undefined) =>
 export const isClosed = (block: WordBlock): boolean =>
   block.type !== 'paragraph' || isLines(block) || isDiagram(block) || block.sourceType === 'markdown:horizontal-rule'
 
-/** The text of cells is only lines: no headings, lists, quotes or blocks of code. */
+/** The text of cells is only lines: no headings, lists, quotes or blocks of code. Diagrams are neither headings nor code. */
 function formatLines(document: WordDocument, command: DocxCommand<'paragraph.format'>): DocxCommand[] {
   const { styleId, listType } = command.format
   const isBlock = !!listType || (!!styleId && styleId !== markdownStyleIds.normal)
-  const blockIds = command.blockIds.filter((id) => !isBlock || findTopLevelBlock(document, id)?.type !== 'table')
+  const isText = headingLevel(styleId ?? '') !== undefined || styleId === markdownStyleIds.code
+  const blockIds = command.blockIds.filter((id) => {
+    const block = isBlock ? findTopLevelBlock(document, id) : undefined
+    return !block || (block.type !== 'table' && !(isText && isDiagram(block)))
+  })
   const kept = blockIds.length ? filterMarkdownCanvasCommand({ ...command, blockIds }) : undefined
   return kept ? [kept] : []
 }
@@ -397,6 +401,14 @@ function apartFromWords(document: WordDocument, command: DocxCommand): DocxComma
   return { ...command, fragment: { ...fragment, blocks: [...above, ...fragment.blocks, ...below] } }
 }
 
+/** What is left of words and of a diagram doesn't become one paragraph. */
+function leaveApart(document: WordDocument, command: DocxCommand<'text.delete'>): DocxCommand {
+  const { start, end } = orderSelection(document, command.range)
+  const [first, last] = [start, end].map(({ blockId }) => findParagraph(document, blockId))
+  const isLeft = first && last && first !== last && start.offset > 0 && end.offset < inlineLength(last.children)
+  return isLeft && (isDiagram(first) || isDiagram(last)) ? { ...command, allowParagraphMerge: false } : command
+}
+
 const isSettings = (document: WordDocument, id: string | undefined) =>
   id !== undefined && findTopLevelBlock(document, id)?.sourceType === 'markdown:frontmatter'
 
@@ -407,6 +419,12 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'text.format') return formatWords(document, command)
     if (command.type === 'paragraph.list') return moveItems(document, command)
+    if (command.type === 'text.delete') return [leaveApart(document, command)]
+    if (command.type === 'link.add') {
+      const { paragraphs, startIndex, endIndex } = orderSelection(document, command.range)
+      const holdsNone = (one: ParagraphBlock) => isDiagram(one) || isLines(one)
+      return paragraphs.slice(startIndex, endIndex + 1).some(holdsNone) ? [] : [command]
+    }
     // Below anything else they would be no settings.
     if (command.type === 'paragraph.insert' && isSettings(document, command.before)) return []
     if (command.type === 'paragraph.split') {

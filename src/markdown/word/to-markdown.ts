@@ -279,7 +279,9 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
     return [before, diagram, after].filter(Boolean).join('\n\n')
   }
   if (styleId === markdownStyleIds.code) {
-    return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
+    // Code in the place of a diagram may still have that one's source.
+    const hasName = sourceType === 'markdown:code-block' && !sourcePath.includes('\n')
+    return fenced(hasName ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
   const words = withoutBlankLines(inlineNodesToMarkdown(children, names))

@@ -604,10 +604,13 @@ export class MarkdownWordDocument {
       }
       // Without a text of its own, a link reads as its address.
       this.write([{ type: 'text.insert', at: focus, text: href }])
-      const end = { ...focus, offset: focus.offset + href.length }
-      this.controller.transact([{ type: 'link.add', range: { anchor: focus, focus: end }, url: href }], {
-        continuesStep: true,
-      })
+      // Beside a diagram it went to a line of its own.
+      const end = this.controller.getSelection()!.focus
+      const start = { ...end, offset: end.offset - href.length }
+      const commands = filterCanvasCommands(this.document, [
+        { type: 'link.add', range: { anchor: start, focus: end }, url: href },
+      ])
+      if (commands.length) this.controller.transact(commands, { continuesStep: true })
       return
     }
     const now = { ...this.controller.getSelectionFormat(), ...this.typingFormat }

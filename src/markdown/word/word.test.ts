@@ -1672,3 +1672,35 @@ it.each([
   expect(source()).toBe(`| h |\n| --- |\n| ${cell} |\n`)
   document.close()
 })
+
+const chart = '```mermaid\ngraph LR\nA-->B\n```'
+it.each<[string, (document: MarkdownWordDocument, id: string, above: string) => void, string]>([
+  ['a link', (document) => document.mark('link', 'https://b.c'), `ab\n\n${chart}\n`],
+  ['a heading', (document) => document.setStyle('heading-1'), `ab\n\n${chart}\n`],
+  ['pasted code', (document) => document.insertMarkdown('```\nx\n```'), 'ab\n\n```\nx\n```\n'],
+  [
+    'an address beside it',
+    (document, blockId) => {
+      const at = { blockId, offset: 0 }
+      document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+      document.mark('link', 'https://b.c')
+    },
+    `ab\n\n<https://b.c>\n\n${chart}\n`,
+  ],
+  [
+    'what is left of words above',
+    (document, blockId, above) => {
+      const range = { anchor: { blockId: above, offset: 1 }, focus: { blockId, offset: 0 } }
+      document.write([{ type: 'text.delete', range }])
+    },
+    `a\n\n${chart}\n`,
+  ],
+])('a diagram stays one, or goes: %s', async (_, change, after) => {
+  const { document, blocks, source } = await openToType(`ab\n\n${chart}\n`)
+  const [above, blockId] = blocks().map(({ id }) => id) as [string, string]
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId, offset })) as [WordPosition, WordPosition]
+  document.write([{ type: 'selection.set', selection: { anchor, focus } }])
+  change(document, blockId, above)
+  expect(source()).toBe(after)
+  document.close()
+})
