@@ -2,6 +2,7 @@ import { userEvent } from 'vitest/browser'
 import { expect, onTestFinished, test } from 'vitest'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
+import { selectBesideLines } from './near-line'
 import { selectFromBullet } from './text-dom'
 
 test('a letter typed at the end of a line that goes on below belongs to its last word', async () => {
@@ -80,4 +81,37 @@ test('whoever drags from a bullet selects from the words behind it', () => {
   const { right: clientX, top } = last!.getBoundingClientRect()
   document.dispatchEvent(new MouseEvent('mousemove', { clientX, clientY: top + 5 }))
   expect(getSelection()!.toString().trim().split(/\s+/)).toEqual(['One', 'Two'])
+})
+
+test('the room between two paragraphs belongs to the letters beside it', async () => {
+  const host = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => host.remove())
+  host.contentEditable = 'true'
+  host.style.font = '20px/20px monospace'
+  host.innerHTML = '<p>Morning</p><p>Evening</p>'
+  for (const line of host.querySelectorAll('p')) line.style.cssText = 'margin: 0; padding-top: 40px'
+  host.addEventListener('mousedown', (event) => selectBesideLines(host, event))
+  const range = document.createRange()
+  range.selectNodeContents(host.firstElementChild!)
+  const { width } = range.getBoundingClientRect()
+  const selected = () => getSelection()!.toString().replaceAll(/\s+/g, ' ')
+  const x = Math.round((width / 7) * 3)
+  for (const [y, left] of [
+    [65, 'Mor'],
+    [90, 'Morning Eve'],
+  ] as const) {
+    await userEvent.click(host, { position: { x, y } })
+    await expect
+      .poll(() => {
+        const { anchorNode, anchorOffset } = getSelection()!
+        range.setStart(host, 0)
+        range.setEnd(anchorNode!, anchorOffset)
+        return Array.from(range.cloneContents().children, (line) => line.textContent).join(' ')
+      })
+      .toBe(left)
+  }
+  await userEvent.dragAndDrop(host, host, { sourcePosition: { x, y: 65 }, targetPosition: { x, y: 90 }, steps: 5 })
+  await expect.poll(selected).toBe('ning Eve')
+  await userEvent.tripleClick(host, { position: { x, y: 90 } })
+  await expect.poll(selected).toBe('Evening')
 })

@@ -1,7 +1,7 @@
 import { wholeWordAt } from '@/text/scripts'
 import { textPlaceAt } from '@/ui/base'
 import { endOfBrokenLine } from '@/ui/canvas'
-import { rangeInPage, readParagraphs, textPointAt } from './text-dom'
+import { rangeInPage, readParagraphs, selectInPage, textPointAt } from './text-dom'
 
 /** How far beside the middle of a line a press still means its letters, in heights of the line. */
 const REACH = 1
@@ -23,19 +23,68 @@ export function placeOnLine(
   const isBeside = y > top && y < bottom
   const x = isBeside ? Math.max(left + 1, Math.min(clientX, right - 1)) : clientX
   const own = { x, y, isMoved: false }
-  let [away, middle] = [REACH, y]
-  const letters = document.createTreeWalker(host, NodeFilter.SHOW_TEXT)
+  let [away, middle, isBelowLine, isAboveLine] = [Infinity, y, false, false]
+  // Lines without letters have a break.
+  const nodes = document.createTreeWalker(host, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
   const range = document.createRange()
-  while (letters.nextNode()) {
-    range.selectNodeContents(letters.currentNode)
-    for (const line of range.getClientRects()) {
+  while (nodes.nextNode()) {
+    const { currentNode: node } = nodes
+    if (node instanceof Element && node.tagName !== 'BR') continue
+    range.selectNodeContents(node)
+    for (const line of (node instanceof Element ? node : range).getClientRects()) {
+      if (!line.height) continue
       const center = line.top + line.height / 2
       const distance = Math.abs(y - center) / line.height
       if (distance < SURE) return own
       if (distance < away) [away, middle] = [distance, center]
+      if (center < y) isBelowLine = true
+      else isAboveLine = true
     }
   }
-  return away < REACH ? { x, y: middle, isMoved: true } : own
+  return away < REACH || (isBelowLine && isAboveLine) ? { x, y: middle, isMoved: true } : own
+}
+
+let turn = 0
+
+/**
+ * While a mouse selects words, the room between two paragraphs belongs to the letters beside it. Browsers take all of it
+ * for the beginning of the next paragraph. To be called when the mouse is pressed.
+ */
+export function selectBesideLines(host: HTMLElement, press: MouseEvent): void {
+  clearTimeout(turn)
+  const { button, detail, shiftKey, defaultPrevented } = press
+  const selection = host.ownerDocument.getSelection()
+  if (button || detail === 2 || defaultPrevented || !selection) return
+  const meant = (pointer: MouseEvent) => {
+    const { x, y, isMoved } = placeOnLine(host, pointer)
+    const place = isMoved ? uncoveredPlace(host, x, y) : undefined
+    return place && host.contains(place[0]) ? place : undefined
+  }
+  const start = meant(press)
+  const choose = (place: readonly [Node, number]) => {
+    if (shiftKey) return selection.extend(...place)
+    selection.collapse(...place)
+    const { paragraph } = (detail > 2 && textPointAt(host, ...place)) || {}
+    if (paragraph === undefined) return
+    const { length } = readParagraphs(host)[paragraph]!
+    selectInPage(host, { from: { paragraph, offset: 0 }, to: { paragraph, offset: length } })
+  }
+  // The browser has its turn first, here and while the mouse is drawn.
+  if (start) turn = window.setTimeout(choose, 0, start)
+  if (detail > 2) return
+  const ended = new AbortController()
+  const { signal } = ended
+  const follow = (pointer: MouseEvent) => {
+    const end = meant(pointer)
+    requestAnimationFrame(() => {
+      const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+      if (signal.aborted || !anchorNode || !focusNode || (!start && !end)) return
+      const from = (!shiftKey && start) || ([anchorNode, anchorOffset] as const)
+      selection.setBaseAndExtent(...from, ...(end ?? ([focusNode, focusOffset] as const)))
+    })
+  }
+  document.addEventListener('mousemove', follow, { signal })
+  document.addEventListener('mouseup', () => requestAnimationFrame(() => ended.abort()), { signal })
 }
 
 /** The letter at a place, even where a handle of the text's frame lies over it. */

@@ -45,7 +45,7 @@ import {
   withoutNext,
 } from './text-dom'
 import { directionActions } from './first-letter'
-import { placeOnLine, stayOnLine, uncoveredPlace } from './near-line'
+import { placeOnLine, selectBesideLines, stayOnLine, uncoveredPlace } from './near-line'
 import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
@@ -547,6 +547,7 @@ export function useTextEditing(
       isPressed = true
       selectAnew(event)
       selectFromBullet(target, event)
+      selectBesideLines(target, event)
     })
     followSelection(noteSelection, signal)
   }
