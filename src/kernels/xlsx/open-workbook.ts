@@ -43,7 +43,7 @@ import {
   type WorkbookContent,
 } from './store'
 import { checkProtection } from './protection/check-action'
-import { areAboutProtection, isClosedBy, protectedAs } from './protection/past-steps'
+import { areAboutProtection, isClosedBy, protectedAs, whenMade } from './protection/past-steps'
 import { protectedWorkbook } from './protection/protected-workbook'
 import { ConditionalVisuals } from './query/conditional-visual'
 import type { WorkbookView } from './query/workbook-view'
@@ -592,12 +592,14 @@ export class OpenWorkbook implements WorkbookView {
     const typed = this.done.at(-1)
     const isSame = !typed?.isOthers === !isOthers && typed?.after.revision === before.revision
     if (continuesStep && typed && isSame) {
-      this.done[this.done.length - 1] = { ...typed, after, made: now.content, bytes: typed.bytes + bytes }
+      const made = whenMade(typed.before.content, now.content)
+      this.done[this.done.length - 1] = { ...typed, after, made, bytes: typed.bytes + bytes }
       return 'joined'
     }
     const middle =
       isOthers && isBesideTyping && typed && !typed.isOthers ? this.beside(after, typed.after, typed.before) : undefined
-    const own = { before: typed?.before ?? before, after: middle ?? after, made: now.content, bytes, isOthers }
+    const made = whenMade(before.content, now.content)
+    const own = { before: typed?.before ?? before, after: middle ?? after, made, bytes, isOthers }
     const earlier = this.done.at(-2)
     if (typed && middle && continuesStep && earlier?.isOthers && earlier.after === typed.before) {
       this.done.splice(-2, 2, { ...own, before: earlier.before }, { ...typed, before: middle, after })

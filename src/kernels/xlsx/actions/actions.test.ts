@@ -2525,6 +2525,22 @@ test('what was done on other sheets can be taken back after one that calculates 
   expect(workbook.state.canUndo).toBe(false)
 })
 
+test('a protected sheet that was deleted and came back can be deleted again, unless it is protected anew', () => {
+  const workbook = workbookOf({ A1: 1 }, { Rates: { A1: 2 } })
+  const protect = { type: 'protection.sheet.set', sheet: 'sheet-2', options: {} } as const
+  const names = () => workbook.introduce().model.worksheets.map(({ name }) => name)
+  change(workbook, protect)
+  change(workbook, { type: 'sheet.delete', sheet: 'sheet-2' })
+  workbook.undo()
+  workbook.redo()
+  expect(names()).toEqual(['Sheet1'])
+  workbook.undo()
+  change(workbook, { type: 'protection.sheet.clear', sheet: 'sheet-2' })
+  change(workbook, protect)
+  workbook.redo()
+  expect(names()).toEqual(['Sheet1', 'Rates'])
+})
+
 test('sorted rows go on reading the same cells of other sheets', () => {
   const workbook = workbookOf(
     {

@@ -40,6 +40,12 @@ export function protectedAs(now: WorkbookContent): (content: WorkbookContent) =>
 
 const tabs = ({ sheets }: WorkbookContent) => JSON.stringify(sheets.map(({ key, name }) => [key, name]))
 
+/** The workbook when a step was made, along with the sheets that it deleted: they come back, and may go again. */
+export function whenMade(before: WorkbookContent, now: WorkbookContent): WorkbookContent {
+  const gone = before.sheets.filter(({ key }) => !sheetOf(now, key))
+  return gone.length > 0 ? { ...now, sheets: [...now.sheets, ...gone] } : now
+}
+
 /** Whether a step between two states would change what has been protected since `made`, when the step was. */
 export function isClosedBy(
   now: WorkbookContent,
