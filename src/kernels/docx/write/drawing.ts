@@ -12,7 +12,7 @@ import { saveChart } from '../charts/save-chart'
 import { GROUND } from '../read/shape'
 import { type DiagramObject, diagramOf } from '../smart-art/diagram'
 import { saveDiagram } from '../smart-art/save-diagram'
-import { descendants } from '../xml/element'
+import { childOf, descendants, findIn, parseElement } from '../xml/element'
 import { writeEmbeddedObject } from './embedded-object'
 import type { PartWriter } from './part-writer'
 import { tag, writeAttributes } from './property-table'
@@ -97,11 +97,13 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, source:
     tag('wp:extent', { cx: emu(widthPx ?? 160), cy: emu(heightPx ?? 80) }) +
     (effect
       ? tag('wp:effectExtent', { l: emu(effect.left), t: emu(effect.top), r: emu(effect.right), b: emu(effect.bottom) })
-      : '')
+      : roomForEffects(node, source))
   const number = docPrId(source) ?? part.drawingId()
   const name = 'name' in node && node.name ? node.name : `Object ${number}`
   const altText = 'altText' in node ? node.altText : undefined
-  const facts = `${tag('wp:docPr', { id: number, name, descr: altText })}<wp:cNvGraphicFramePr/>`
+  const more = factsBeside(altText, source)
+  const own = tag('wp:docPr', { id: number, name, descr: altText })
+  const facts = `${more ? `${own.slice(0, -2)}>${more}</wp:docPr>` : own}<wp:cNvGraphicFramePr/>`
   if (isInline) return `<wp:inline${attributes(distances)}>${extent}${facts}${graphic}</wp:inline>`
   const isBehind = wrap === 'behindText' || node.__docxBehindDocument === true
   const flags = {
@@ -119,6 +121,20 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, source:
     (placeAsShare('V', node, source) ?? writePosition('positionV', node.verticalPosition, 'paragraph')) +
     `${extent}${writeWrap(node)}${facts}${graphic}${pageShares(node, source)}</wp:anchor>`
   )
+}
+
+/** What the file says of an object beside its name: its link, and more that belongs to its description. */
+function factsBeside(altText: string | undefined, source: SourceNode | undefined): string {
+  const [, facts = ''] = /<wp:docPr\b[^>]*?(?:\/>|>(.*?)<\/wp:docPr>)/s.exec(source?.xml ?? '') ?? []
+  const before = source?.node as Partial<PictureNode> | undefined
+  return altText === before?.altText ? facts : facts.replace(/<a:extLst\b.*<\/a:extLst>/s, '')
+}
+
+/** Shadows and lines of a picture reach beyond it. */
+function roomForEffects(node: ObjectLike, source: SourceNode | undefined): string {
+  const before = source?.node
+  const isSame = node.type === 'inlinePicture' && before?.type === node.type && before.rotation === node.rotation
+  return (isSame && /<wp:effectExtent\b[^>]*\/>/.exec(source!.xml)?.[0]) || ''
 }
 
 const attributes = (values: Readonly<Record<string, string | number | boolean>>) => tag('x', values).slice(2, -2)
@@ -220,7 +236,7 @@ function graphicOf(node: ObjectLike, source: SourceNode): string | undefined {
 type Names = ReturnType<typeof namespaces>
 
 function writeGraphic(part: PartWriter, node: ObjectLike, names: Names, source: SourceNode | undefined): string {
-  if (node.type === 'inlinePicture') return writePicture(part, node, names)
+  if (node.type === 'inlinePicture') return changedPicture(part, node, source) ?? writePicture(part, node, names)
   if (node.type === 'inlineShape') {
     const element: WordDrawingElement = {
       id: node.id,
@@ -301,9 +317,9 @@ function writeBlip(part: PartWriter, picture: Pictured): string {
   )
 }
 
-function writePicture(part: PartWriter, node: PictureNode, names: Names): string {
-  const { crop, rotation, flipH, flipV, widthPx = 240, heightPx = 150 } = node
-  const cut = crop
+/** How a picture is cut. */
+const writeCrop = ({ crop }: PictureNode): string =>
+  crop
     ? tag('a:srcRect', {
         l: thousandths(crop.left),
         t: thousandths(crop.top),
@@ -311,14 +327,45 @@ function writePicture(part: PartWriter, node: PictureNode, names: Names): string
         b: thousandths(crop.bottom),
       })
     : ''
+
+/** How a picture is turned, and its size. */
+function writeBox({ rotation, flipH, flipV, widthPx = 240, heightPx = 150 }: PictureNode): string {
   const turned = writeAttributes({ rot: rotation ? Math.round(rotation * 60_000) : undefined, flipH, flipV })
-  return (
-    `<a:graphic><a:graphicData uri="${names.picture}"><pic:pic xmlns:pic="${names.picture}">` +
-    `<pic:nvPicPr>${tag('pic:cNvPr', { id: 0, name: node.name ?? 'Picture', descr: node.altText })}<pic:cNvPicPr/></pic:nvPicPr>` +
-    `<pic:blipFill>${writeBlip(part, node)}${cut}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
-    `<pic:spPr><a:xfrm${turned}><a:off x="0" y="0"/><a:ext cx="${emu(widthPx)}" cy="${emu(heightPx)}"/></a:xfrm>` +
-    '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic>'
-  )
+  return `<a:xfrm${turned}><a:off x="0" y="0"/><a:ext cx="${emu(widthPx)}" cy="${emu(heightPx)}"/></a:xfrm>`
+}
+
+const writePicture = (part: PartWriter, node: PictureNode, names: Names): string =>
+  `<a:graphic><a:graphicData uri="${names.picture}"><pic:pic xmlns:pic="${names.picture}">` +
+  `<pic:nvPicPr>${tag('pic:cNvPr', { id: 0, name: node.name ?? 'Picture', descr: node.altText })}<pic:cNvPicPr/></pic:nvPicPr>` +
+  `<pic:blipFill>${writeBlip(part, node)}${writeCrop(node)}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
+  `<pic:spPr>${writeBox(node)}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic>`
+
+/** A picture that was read keeps its lines, its effects and its link, whatever its size, and also with other pixels. */
+function changedPicture(part: PartWriter, node: PictureNode, source: SourceNode | undefined): string | undefined {
+  const before = source?.node
+  const xml = source && graphicIn(source.xml)
+  if (!xml || before?.type !== 'inlinePicture') return undefined
+  const picture = findIn(parseElement(xml), 'a:graphicData', 'pic:pic')
+  const [facts, fill, look] = [
+    findIn(picture, 'pic:nvPicPr', 'pic:cNvPr'),
+    childOf(picture, 'pic:blipFill'),
+    childOf(picture, 'pic:spPr'),
+  ]
+  const [blip, crop, box] = [childOf(fill, 'a:blip'), childOf(fill, 'a:srcRect'), childOf(look, 'a:xfrm')]
+  if (!facts || !blip || !box) return undefined
+  const changes: (readonly [start: number, end: number, text: string])[] = [[box.start, box.end, writeBox(node)]]
+  const medium = ({ assetId, relationshipId }: PictureNode) => [assetId, relationshipId]
+  if (!saysTheSame(medium(node), medium(before))) changes.push([blip.start, blip.end, writeBlip(part, node)])
+  if (!saysTheSame(node.crop, before.crop))
+    changes.push([crop?.start ?? blip.end, crop?.end ?? blip.end, writeCrop(node)])
+  if (node.altText !== before.altText) {
+    const own = xml.slice(facts.start, facts.end).replace(/\sdescr=(["']).*?\1/s, '')
+    changes.push([facts.start, facts.end, own.replace(/^<[^\s/>]+/, `$&${writeAttributes({ descr: node.altText })}`)])
+  }
+  let text = xml
+  for (const [start, end, written] of changes.toSorted((a, b) => b[0] - a[0] || b[1] - a[1]))
+    text = text.slice(0, start) + written + text.slice(end)
+  return text
 }
 
 /** Writes the elements of a drawing, groups among them as groups. */

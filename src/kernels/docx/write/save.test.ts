@@ -353,6 +353,39 @@ test('a deleted picture leaves the file, with all that only it used', () => {
   expect(media()).toEqual(['word/media/a.png', 'word/media/b.png'])
 })
 
+test.each([
+  ['larger', { widthPx: 2, heightPx: 2 }, 'cx="19050"'],
+  ['turned', { rotation: 90 }, 'rot="5400000"'],
+  ['cut', { crop: { left: 0.25 } }, '<a:srcRect l="25000"/>'],
+  ['beside the text', { wrap: 'square' }, '<wp:wrapSquare'],
+  ['replaced', undefined, 'r:embed='],
+])('a picture that is %s keeps its link, its frame and its shadow', (_, format, expected) => {
+  const facts = '<a:hlinkClick r:id="LINK"/>'
+  const look = '<a:prstGeom prst="ellipse"/><a:ln w="9525"/><a:effectLst><a:outerShdw/></a:effectLst>'
+  const box = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="9525" cy="9525"/></a:xfrm>'
+  const picture = `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="a">${facts}</wp:docPr><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="0" name="a"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="PIXELS"/><a:stretch/></pic:blipFill><pic:spPr>${box}${look}</pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const editor = new PackageEditor(new OpenXmlPackage(openDocument(body('One')).save()), undefined)
+  editor.ensureDefaultType('png', 'image/png')
+  editor.write('word/media/a.png', new Uint8Array([1]))
+  const pixels = editor.relate('word/document.xml', 'image', 'word/media/a.png')
+  const link = editor.relate('word/document.xml', 'hyperlink', 'https://example.org', true)
+  const content = picture.replace('PIXELS', pixels).replace('LINK', link)
+  editor.write('word/document.xml', editor.text('word/document.xml')!.replace('<w:p>', `${content}<w:p>`))
+  const kernel = new WordKernel()
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  kernel.registerMedia('new', { bytes: Uint8Array.of(2), mimeType: 'image/png', size: { width: 4, height: 4 } })
+  const { id: pictureId } = paragraphsOf(kernel.document)[0]!.children[0]!
+  run(
+    kernel,
+    format
+      ? { type: 'picture.format', pictureId, format: format as Partial<PictureNode> }
+      : { type: 'picture.replace', pictureId, assetId: 'new' },
+  )
+  const written = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  expect([facts.replace('LINK', link), look, expected].filter((one) => !written.includes(one))).toEqual([])
+  expect(written.includes(`r:embed="${pixels}"`)).toBe(format !== undefined)
+})
+
 test('notes stand in the order of their marks, by which some programs find them', () => {
   const first = openDocument(body('One', 'Two', 'Three'))
   for (const place of [2, 0, 1]) run(first, { type: 'footnote.add', at: at(first, place, 1), text: `of ${place}` })
