@@ -66,6 +66,39 @@ export function keepsItsSigns(words: string, before: string): boolean {
   return begins || ends
 }
 
+/** Numbers with signs between them, as a range or a phone number. */
+const NUMBERS = /\p{Nd}[^\p{L}\p{Nd}]+\p{Nd}/u
+
+/**
+ * The pieces of a line from right to left that run the other way with the signs in them, out of those that `isForeign`
+ * says are in a language from left to right. `withNumbers`: so do numbers without letters.
+ */
+export function foreignPieces<Piece extends { readonly text: string }>(
+  pieces: readonly Piece[],
+  isForeign: (piece: Piece) => boolean,
+  withNumbers: boolean,
+): ReadonlySet<Piece> {
+  const found = new Set<Piece>()
+  let before = ''
+  let together: Piece[] = []
+  const close = () => {
+    const text = together.map((piece) => piece.text).join('')
+    const isNumber = withNumbers && !LETTER.test(text) && NUMBERS.test(text)
+    if (isNumber || keepsItsSigns(text, before)) for (const piece of together) found.add(piece)
+    before += text
+    together = []
+  }
+  for (const piece of pieces) {
+    if (isForeign(piece) && !RIGHT_TO_LEFT.test(piece.text)) together.push(piece)
+    else {
+      close()
+      before += piece.text
+    }
+  }
+  close()
+  return found
+}
+
 /** A piece of a text whose letters and marks run one way. `end` counts UTF-16 units of the whole text. */
 export interface DirectedStretch {
   readonly end: number

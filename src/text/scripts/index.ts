@@ -3,8 +3,8 @@ export {
   directedStretches,
   directionOf,
   firstLetter,
+  foreignPieces,
   isLatinSentence,
-  keepsItsSigns,
   openingBracket,
   RIGHT_TO_LEFT,
 } from './direction'

@@ -647,6 +647,25 @@ test('in Arabic text, the number of a note follows the Latin name that it belong
   expect(boxOf(element, '1').right).toBeLessThanOrEqual(boxOf(element, 'Pellow').left)
 })
 
+test('in Arabic text, ranges and English words run as written where the letters around say their own way', () => {
+  const seen = [true, undefined].map((rightToLeft) => {
+    const texts = ['النطاق ', '960-112', ' مع ', 'exec()', ' هنا']
+    const children = texts.map((text, index): InlineNode => {
+      const format = index % 2 === 0 && rightToLeft ? { rightToLeft } : {}
+      return { id: `${index}`, type: 'text', text, format }
+    })
+    const { element } = mountBlocks([{ ...paragraph('a', '', { rightToLeft: true }), children }])
+    return [
+      boxOf(element, '960').left < boxOf(element, '112').left,
+      boxOf(element, 'c').left < boxOf(element, ')').left,
+    ]
+  })
+  expect(seen).toEqual([
+    [true, true],
+    [false, false],
+  ])
+})
+
 test('a page number stays on its line in columns of any width', async () => {
   const tabStops = [{ positionPt: 468, alignment: 'right' as const }]
   const children = [

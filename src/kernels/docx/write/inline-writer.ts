@@ -6,6 +6,7 @@ import {
   collectTextSpans,
   type CommentAnchorNode,
   type FieldNode,
+  foreignTexts,
   type FormField,
   type GroupNode,
   type InlineNode,
@@ -103,8 +104,9 @@ function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): 
   const { isRightToLeft, hasTwoLooks } = wayOf()
   const stretches = directedStretches(inlineText(nodes), isRightToLeft)
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
+  const foreign = isRightToLeft ? foreignTexts(nodes) : undefined
   return (node, source) => {
-    if (node.text === '' || node.format.rightToLeft !== undefined) return undefined
+    if (node.text === '' || node.format.rightToLeft !== undefined || foreign?.has(node.id)) return undefined
     // Deleted text has no place among the rest; it may be brought back elsewhere.
     const start = starts.get(node.id) ?? 0
     const ways = starts.has(node.id) ? stretches : directedStretches(node.text, isRightToLeft)

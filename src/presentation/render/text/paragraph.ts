@@ -1,4 +1,4 @@
-import { keepsItsSigns, RIGHT_TO_LEFT } from '@/text/scripts'
+import { foreignPieces } from '@/text/scripts'
 import type { PptxMeasure, PptxParagraph, PptxRun, PptxRunStyle } from '../../model'
 import { baselineShift } from './baseline'
 import { isPainted } from '../paint/colors'
@@ -118,10 +118,10 @@ function renderParagraph(
     defaultTabSize: paragraph.defaultTabSize,
   })
   if (isBulleted) node.append(renderBullet(context, paragraph, label, first, setting))
-  const keeps = rtl ? runsWithSigns(written) : undefined
+  const foreign = rtl ? foreignRuns(written) : undefined
   for (const run of written) {
     const drawn = renderRun(context, run, text)
-    if (keeps?.has(run)) setStyles(drawn, { direction: 'ltr', 'unicode-bidi': 'embed' })
+    if (foreign?.has(run)) setStyles(drawn, { direction: 'ltr', 'unicode-bidi': 'embed' })
     node.append(drawn)
   }
   // An empty last line has no height of its own.
@@ -135,27 +135,12 @@ function renderParagraph(
 
 const RIGHT_TO_LEFT_LANGUAGE = /^(?:ar|ckb|dv|fa|he|iw|ps|sd|ug|ur|yi)\b/i
 
-/** Which runs of a line from right to left keep the signs at their ends, since they are in a language from left to right. */
-function runsWithSigns(runs: readonly PptxRun[]): ReadonlySet<PptxRun> {
-  const kept = new Set<PptxRun>()
-  let [before, words]: [string, PptxRun[]] = ['', []]
-  const end = () => {
-    const text = words.map((run) => run.text).join('')
-    if (keepsItsSigns(text, before)) for (const run of words) kept.add(run)
-    before += text
-    words = []
-  }
-  for (const run of runs) {
-    const isForeign = run.language !== undefined && !RIGHT_TO_LEFT_LANGUAGE.test(run.language)
-    if (isForeign && !run.math && run.text !== '\n' && !RIGHT_TO_LEFT.test(run.text)) {
-      words.push(run)
-      continue
-    }
-    end()
-    before += run.text
-  }
-  end()
-  return kept
+/** The runs of a line from right to left whose language has their signs where they were written. */
+function foreignRuns(runs: readonly PptxRun[]): ReadonlySet<PptxRun> {
+  const isTurned = ({ language = '' }: PptxRun) => RIGHT_TO_LEFT_LANGUAGE.test(language)
+  const isForeign = (run: PptxRun) => run.language !== undefined && !isTurned(run) && !run.math && run.text !== '\n'
+  // Where no run is in the line's own language, they don't tell how numbers run.
+  return foreignPieces(runs, isForeign, runs.some(isTurned))
 }
 
 const positive = (value: number) => (value > 0 ? px(value) : undefined)

@@ -19,6 +19,8 @@ export interface InlineContext {
   readonly isContentsList?: boolean
   /** That of the paragraph, where tabs must keep their sides apart: some letters run the other way. */
   readonly direction?: 'ltr' | 'rtl'
+  /** The texts of a paragraph from right to left that run the other way together with their signs, by their ids. */
+  readonly foreign?: ReadonlySet<string>
   /** The place of a single space that ends the paragraph. */
   readonly hangsFrom?: number
   /** Room between East Asian and other letters: places to points before the character there. */

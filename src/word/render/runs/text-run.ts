@@ -71,7 +71,8 @@ function withoutLinkStyle(format: TextFormat, styles: readonly WordStyle[]): Tex
 }
 
 export function drawText(node: TextNode, offset: number, context: InlineContext): VNode | VNode[] {
-  const { format, css } = lookOf(node.format, context)
+  const { format, css: look } = lookOf(node.format, context)
+  const css = context.foreign?.has(node.id) ? `${look}direction:ltr;unicode-bidi:embed;` : look
   const symbols = splitSymbolRuns(node, mergeFormats<TextFormat>(context.textFormat, format))
   if (!symbols) {
     // Nothing is drawn under a space that somebody left at a paragraph's end.
