@@ -235,20 +235,13 @@ test('the text of an older form that is emptied has its blanks again, which look
   expect(written()).toMatchObject({ id: 'f', children: [{ text: 'Bo', format: { underline: 'single' } }] })
 })
 
-test.each([
-  ['a bold word', false, 'The ', ' is', {}],
-  ['a bold word, with changes tracked', true, 'The ', ' is', {}],
-  ['all of a title', false, '', '', { fontSizePt: 30, color: '#FFFFFF' }],
-])('%s that is taken out letter by letter comes back in its look', async (_, trackChanges, before, after, look) => {
-  const format = { bold: true, ...look }
-  const piece = (text: string, own: object) =>
-    text ? [{ ...createParagraph('', text).children[0]!, id: text, format: own } as InlineNode] : []
-  const children = [...piece(before, {}), ...piece('Shed', format), ...piece(after, {})]
+/** A paragraph that is written in at a place. */
+async function writingIn(children: readonly InlineNode[], offset: number, trackChanges = false) {
   const document = { ...createBlankDocument('Terms'), blocks: [{ ...createParagraph('p1'), children }], trackChanges }
   const controller = await openTexts([], { document })
   const props = { document: controller.getDocument() }
-  const end = at('p1', before.length + 4)
-  controller.transact([{ type: 'selection.set', selection: { kind: 'text', anchor: end, focus: end } }])
+  const place = at('p1', offset)
+  controller.transact([{ type: 'selection.set', selection: { kind: 'text', anchor: place, focus: place } }])
   const caret = () => controller.getSnapshot().selection!
   const typing = createTyping({
     props,
@@ -259,10 +252,30 @@ test.each([
       props.document = controller.getDocument()
     },
   } as never)
+  return { typing, caret, spans: () => collectTextSpans((props.document.blocks[0] as ParagraphBlock).children) }
+}
+const piece = (text: string, format: object) =>
+  text ? [{ ...createParagraph('', text).children[0]!, id: text, format } as InlineNode] : []
+
+test.each([
+  ['a bold word', false, 'The ', ' is', {}],
+  ['a bold word, with changes tracked', true, 'The ', ' is', {}],
+  ['all of a title', false, '', '', { fontSizePt: 30, color: '#FFFFFF' }],
+])('%s that is taken out letter by letter comes back in its look', async (_, trackChanges, before, after, look) => {
+  const format = { bold: true, ...look }
+  const children = [...piece(before, {}), ...piece('Shed', format), ...piece(after, {})]
+  const { typing, caret, spans } = await writingIn(children, before.length + 4, trackChanges)
   for (let letter = 0; letter < 4; letter++) typing.deleteBackward(caret())
   for (const letter of 'Loft') typing.replaceSelection(letter)
-  const spans = collectTextSpans((props.document.blocks[0] as ParagraphBlock).children)
-  expect(spans.find(({ text }) => text.includes('Loft'))).toMatchObject({ text: 'Loft', format })
+  expect(spans().find(({ text }) => text.includes('Loft'))).toMatchObject({ text: 'Loft', format })
+})
+
+test('what takes the place of the space before a blank to fill in has no line', async () => {
+  const blank = { id: 'blank', type: 'tab', format: { underline: 'single' } } as const
+  const { typing, caret, spans } = await writingIn([...piece('Name: ', {}), blank], 5)
+  typing.deleteForward(caret())
+  typing.replaceSelection('*')
+  expect(spans().map(({ text, format }) => [text, format.underline])).toEqual([['Name:*', undefined]])
 })
 
 /** A star stands for a picture beside the text. */

@@ -162,7 +162,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
   function noteLook({ blockId, offset }: WordPosition, focus: WordPosition) {
     const paragraph = blockId === focus.blockId ? paragraphAt(blockId) : undefined
     const start = Math.min(offset, focus.offset)
-    lost = paragraph && { blockId, offset: start, format: formatAtOffset(paragraph, start + 1) }
+    lost = paragraph && { blockId, offset: start, format: formatAtOffset(paragraph, start + 1, true) }
   }
   /** What text that is typed there would lack of it. */
   function lostFormat({ blockId, offset }: WordPosition, at: WordPosition): TextFormat {

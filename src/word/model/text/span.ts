@@ -108,13 +108,14 @@ function onLineOf(blank: Written | undefined, format: TextFormat): TextFormat {
 
 /**
  * The format that text typed at an offset takes: that of the letter before it, else of the one after. What is written behind
- * a link doesn't look like one.
+ * a link doesn't look like one. `inPlace`: what is typed takes that letter's place, and doesn't fill in the blank behind it.
  */
-export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextFormat {
+export function formatAtOffset(paragraph: ParagraphBlock, offset: number, inPlace = false): TextFormat {
   const start = startOfLinkBefore(paragraph.children, offset)
   if (start === undefined) {
     const [before, after] = writtenAround(paragraph.children, offset)
-    const blank = isBlankBehind(before, after) ? after : before?.type === 'tab' ? before : undefined
+    const isFilledIn = !inPlace && isBlankBehind(before, after)
+    const blank = isFilledIn ? after : before?.type === 'tab' ? before : undefined
     return onLineOf(blank, formatBeside(paragraph, offset))
   }
   const before = collectTextSpans(paragraph.children).findLast((one) => one.start < one.end && one.end <= start)
