@@ -589,6 +589,27 @@ test('a page break is told with its paragraph, and can be deleted', async () => 
   expect(await breaksOf()).toBeUndefined()
 })
 
+test('what a chart shows is told in the words that change it', async () => {
+  const { read, write } = await openForAi([''])
+  const series = [
+    { name: '2025', categories: ['May', 'June'], values: [3, null] },
+    { name: '2026', categories: ['May', 'June'], values: [4, 5] },
+  ]
+  await write({ type: 'drawing.insert', at: at('p1', 0), drawing: { chart: { kind: 'bar', title: 'Boats', series } } })
+  const chartNow = async () => {
+    const { drawings } = await read({ type: 'context.get', include: ['drawings'] })
+    return drawings.items[0]
+  }
+  const { id, chart } = await chartNow()
+  expect(chart).toEqual({ kind: 'bar', title: 'Boats', series })
+  await write({
+    type: 'drawing.chart.update',
+    drawingId: id,
+    patch: { series: [{ ...chart.series[0], values: [3, 9] }] },
+  })
+  expect((await chartNow()).chart.series).toEqual([{ ...series[0], values: [3, 9] }])
+})
+
 test('a drawing is captioned below the paragraph that it stands in', async () => {
   const { write, texts } = await openForAi(['One', '', 'Two'])
   const box = { kind: 'shape', x: 0, y: 0, width: 50, height: 50 }

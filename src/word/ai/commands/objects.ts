@@ -458,7 +458,7 @@ export const objectCommands = [
   write(
     'objects',
     'drawing.chart.update',
-    'Change a chart.',
+    'Change a chart; context.get tells its values under drawings. series takes the place of all that it has.',
     {
       ...drawing,
       patch: record(chartFields, [], 'Only what is named changes.'),

@@ -1,3 +1,4 @@
+import type { DrawingmlChartModel } from '@/graphics/charts'
 import { drawingmlDiagramSemanticTree } from '@/graphics/smartart'
 import { type AdvancedObject, blockPlainText, type DrawingNode, type WordDrawingElement } from '@/word/model'
 import { defined } from './table-layout'
@@ -40,6 +41,23 @@ function smartArtRecord({ advancedObject }: DrawingNode): Fields | undefined {
   })
 }
 
+/** So many values of a chart are told: more would fill the answer. */
+const MOST_VALUES = 500
+
+/** What `drawing.chart.update` takes: whoever changes one value names all of its series. */
+function chartRecord({ advancedObject }: DrawingNode): Fields | undefined {
+  if (advancedObject?.kind !== 'chart') return undefined
+  const { kind, rawType, title, series = [] } = (advancedObject.data ?? {}) as Partial<DrawingmlChartModel>
+  const count = series.reduce((sum, { values }) => sum + values.length, 0)
+  return defined({
+    kind: kind === 'unsupported' ? rawType : kind,
+    title,
+    series: series.map(({ name, categories, values }) =>
+      defined({ name, ...(count > MOST_VALUES ? { valueCount: values.length } : { categories, values }) }),
+    ),
+  })
+}
+
 /** A drawing's element without its source and without the bytes of its picture. */
 export function elementRecord(element: WordDrawingElement): Fields {
   const {
@@ -65,9 +83,8 @@ export function drawingReadModel(
   blockId: string,
 ): Fields & { readonly elements: readonly Fields[] } {
   const { id, name, altText, widthPx, heightPx, wrap, alignment, horizontalPosition, verticalPosition } = drawing
-  const { moveWithText, lockAnchor, allowOverlap, layoutInCell, distanceFromTextPx, elements, advancedObject } = drawing
+  const { moveWithText, lockAnchor, allowOverlap, layoutInCell, distanceFromTextPx, elements } = drawing
   const { normalizationRotation } = drawing as { readonly normalizationRotation?: number }
-  const chart = advancedObject?.kind === 'chart'
   return {
     ...defined({
       id,
@@ -87,7 +104,7 @@ export function drawingReadModel(
       layoutInCell,
       distanceFromTextPx,
       smartArt: smartArtRecord(drawing),
-      ...(chart && { chart: true }),
+      chart: chartRecord(drawing),
     }),
     elements: elements.map(elementRecord),
   }
