@@ -95,13 +95,22 @@ const holdsRightToLeft = (nodes: readonly InlineNode[]): boolean =>
     node.type === 'text' ? RIGHT_TO_LEFT.test(node.text) : holdsRightToLeft(childrenOf(node) ?? []),
   )
 
+/** Opening hours, a price and the like, whose parts stand in the order of their paragraph. */
+const isNumbers = (text: string): boolean => /^[^\p{L}]*$/u.test(text) && /\d/.test(text) && /[^\d.,]/.test(text)
+
 /**
  * Pages order a paragraph's letters by themselves. In files, runs say where spaces and marks go along from right to left;
  * a full stop would stand on the wrong side without. Runs that say so themselves stay as they are.
  */
 function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): Directions | undefined {
-  if (!holdsRightToLeft(nodes)) return undefined
+  const isTurned = holdsRightToLeft(nodes)
+  if (!isTurned && !isNumbers(inlineText(nodes))) return undefined
   const { isRightToLeft, hasTwoLooks } = wayOf()
+  if (!isTurned) {
+    if (!isRightToLeft || hasTwoLooks) return undefined
+    return (node) =>
+      node.format.rightToLeft === undefined ? [{ ...node, format: { ...node.format, rightToLeft: true } }] : undefined
+  }
   const stretches = directedStretches(inlineText(nodes), isRightToLeft)
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
   const foreign = isRightToLeft ? foreignTexts(nodes) : undefined

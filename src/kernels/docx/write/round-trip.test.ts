@@ -298,6 +298,17 @@ test.each([
   }
 })
 
+test('opening hours typed into a line from right to left keep their order in other programs', () => {
+  const kernel = openDocument(body('<w:p><w:pPr><w:bidi/></w:pPr></w:p>', '<w:p/>'))
+  const hours = '8:00–20:00'
+  for (const blockId of ids(kernel)) run(kernel, { type: 'text.insert', at: { blockId, offset: 0 }, text: hours })
+  const spans = saved(kernel).document.blocks.flatMap((block) => collectTextSpans((block as ParagraphBlock).children))
+  expect(spans.map(({ text, format }) => [text, format.rightToLeft])).toEqual([
+    [hours, true],
+    [hours, undefined],
+  ])
+})
+
 test('marks round Latin words that were read keep their way and size beside what is typed there', () => {
   const runs = [
     '<w:rPr><w:rtl/></w:rPr><w:t>المنظمة </w:t>',
