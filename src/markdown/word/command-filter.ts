@@ -30,7 +30,7 @@ import {
   withWrittenSymbols,
 } from '@/word/model'
 import { writeMath } from '../model'
-import { moveItems, outerLevelOf } from './list-items'
+import { isListText, moveItems, outerLevelOf } from './list-items'
 import { pasteIntoTable } from './pasted-cells'
 import {
   cellFormat,
@@ -209,9 +209,9 @@ function listsInCell(document: WordDocument, command: DocxCommand): DocxCommand 
     if (block.type !== 'paragraph') return block
     const mark = markOf({ ...block.format }, index)
     if (mark) return withWrittenMark(block, mark)
-    const { numbering: _, listId: __, listLevel: ___, ...paragraph } = block
+    const { numbering: _, listId: __, listLevel: ___, sourceType, ...paragraph } = block
     const { listType: ____, listLevel: _____, ...format } = block.format
-    return { ...paragraph, format }
+    return { ...paragraph, ...(sourceType && !isListText(block) && { sourceType }), format }
   })
   return { ...command, fragment: { ...command.fragment, blocks: written } }
 }

@@ -343,6 +343,10 @@ export class MarkdownWordDocument {
       if (isListItem(item)) this.goOnWith(item)
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
       if (beginsLine || admitted.some(partsItems)) this.settleLists()
+      // The selection may end in a table, far from the list that begins or ends with it.
+      for (const command of admitted) {
+        if (command.type === 'paragraph.format' && command.format.listType) this.settleLists(command.blockIds[0])
+      }
       if (isEdit) this.closeUp(split?.type === 'paragraph.split')
       if (isEdit) this.leaveDiagram()
       this.turnParagraph()

@@ -1704,3 +1704,31 @@ it.each<[string, (document: MarkdownWordDocument, id: string, above: string) => 
   expect(source()).toBe(after)
   document.close()
 })
+
+it.each([
+  ['1. a\n1. b\n\n   c\n1. d\n', '1. a\n\n---\n\n2. b\n\n   c\n1. d\n'],
+  ['1. a\n5. b\n', '1. a\n\n---\n\n2. b\n'],
+])(
+  'a list that a rule parts has the numbers that the page shows, whatever its author wrote: %j',
+  async (before, after) => {
+    const { document, blocks, source } = await openToType(before)
+    const at = { blockId: blocks()[0]!.id, offset: 1 }
+    document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+    document.insertBlock('horizontal-rule')
+    expect(source()).toBe(after)
+    document.step('undo')
+    expect(source()).toBe(before)
+    document.close()
+  },
+)
+
+it('what becomes numbered items goes on with those above, also where the selection ends in a table', async () => {
+  const { document, blocks, source } = await openToType('1. a\n2. b\n\nc\n\n| d |\n| --- |\n')
+  const cell = (blocks()[3] as TableBlock).rows[0]!.cells[0]!.blocks[0]!
+  const [anchor, focus] = [blocks()[1]!, cell].map(({ id: blockId }) => ({ blockId, offset: 0 }))
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.toggleList('decimal')
+  expect(source()).toBe('1. a\n2. b\n3. c\n\n| d |\n| --- |\n')
+  expect((blocks()[2] as ParagraphBlock).numbering?.marker).toBe('3.')
+  document.close()
+})

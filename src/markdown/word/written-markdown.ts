@@ -235,7 +235,8 @@ export class WrittenMarkdown {
       const previous = written.at(-1) ?? old[first - 1]
       // An empty line may stand amid the line breaks between two blocks, or behind that which ends the file.
       const isLine = !next.text && !!previous && !lost.some(heldIn)
-      rest[0] = { ...next, gap: isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
+      const gap = isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text)
+      rest[0] = this.countedOn({ ...next, gap }, written, first, end)
     }
     for (let at = 0; at < written.length; at++) written[at] = this.kept(written[at]!, written.slice(0, at), first)
     /** How many blocks behind the changed ones may be read as others now: those of an item, and the next one. */
@@ -533,6 +534,19 @@ export class WrittenMarkdown {
     if (next === undefined && !wasNext && !isCountedOn) return prefix
     const number = next ?? this.firstNumberOf(block, written, first)
     return `${prefix.slice(0, mark.index)}${number}${mark[1]!.slice(-1)}${mark[2]}`
+  }
+
+  /** The first item behind what now parts its list has the number that the page shows, whatever its author counted by. */
+  private countedOn(entry: Entry, written: readonly Entry[], first: number, end: number): Entry {
+    const { block, prefix, text } = entry
+    const [number] = /^\d+/.exec(countOf(block) ?? '') ?? []
+    const [, digits, room] = /(\d+)([.)][ \t]*)$/.exec(prefix) ?? []
+    // With a wider number, what stands below its words would stand outside.
+    if (!number || !digits || Number(number) === Number(digits) || number.length > digits.length) return entry
+    const isParted = this.itemBefore([], end, 0) && !this.itemBefore(written, first, 0)
+    if (!isParted || !isListItem(block) || levelOf(block) > 0) return entry
+    const own = prefix.slice(0, -(digits.length + room!.length)) + number + room
+    return { ...entry, prefix: own, text: own + text.slice(prefix.length) }
   }
 
   /** Behind what parts it, a list goes on counting; else it has the number that it begins with. */
