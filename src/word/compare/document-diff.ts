@@ -20,7 +20,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { alignItems } from './align-items'
-import { asKept } from './kept-lengths'
+import { asKept } from './kept-formats'
 import { wholeScope } from './scope'
 import { type SeenDocuments, type SeenLook, SeenLooks, seenLooks } from './seen-looks'
 import { isStruck } from './settled-blocks'
@@ -68,9 +68,8 @@ const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|pictureSource|markup|n
 export const contentJson = (value: unknown) =>
   stableStringify(value, (holder, key, inner) => {
     if (SIDE_KEYS.test(key)) return undefined
-    if (typeof inner === 'number') return Math.round(Number(asKept(holder, key, inner)) * 100) / 100
-    const isUsual = key === 'fontSlots' && Object.values(inner as object).every((font) => font === holder.fontFamily)
-    return isUsual ? undefined : inner
+    const kept = asKept(holder, key, inner)
+    return typeof kept === 'number' ? Math.round(kept * 100) / 100 : kept
   })
 
 /** Lengths of pages as files keep them, in twentieths of a point. */

@@ -8,7 +8,7 @@ import {
   type TextFormat,
 } from '@/word/model'
 import type { ChangeMarks, ChangePlace } from './change-marks'
-import { asKept } from './kept-lengths'
+import { asKept } from './kept-formats'
 import { type InlineChange, InlineMarker } from './mark-inlines'
 import type { ComparisonOptions, ComparisonScope } from './scope'
 import { type Difference, diffTokens, type Token } from './tokens'

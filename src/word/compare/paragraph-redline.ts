@@ -15,7 +15,7 @@ import {
 } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
 import { type InlineComparison, redlineInlines, textFormatKey } from './inline-redline'
-import { asKept } from './kept-lengths'
+import { asKept } from './kept-formats'
 import { InlineMarker } from './mark-inlines'
 import { type SeenDocuments, type SeenLook, seenLooks } from './seen-looks'
 

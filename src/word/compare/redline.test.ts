@@ -193,6 +193,17 @@ test('an indent that a file keeps less exactly is no new look', () => {
   expect(buildRedlineDocument(indented(17.85), indented(17.858)).document.revisions).toEqual([])
 })
 
+test('a font that a file names for each script is no new look', () => {
+  const written = (format: TextFormat) => ({
+    ...createBlankDocument('a'),
+    blocks: [{ ...paragraphOf(''), children: [{ id: 'box', type: 'text', text: '☐', format } as const] }],
+  })
+  const fontFamily = 'MS Gothic'
+  const saved = { fontFamily, fontSlots: { ascii: fontFamily, hAnsi: fontFamily, eastAsia: fontFamily } }
+  expect(buildRedlineDocument(written({ fontFamily }), written(saved)).document.revisions).toEqual([])
+  expect(buildRedlineDocument(written({ fontFamily: 'Arial' }), written(saved)).document.revisions).toHaveLength(1)
+})
+
 test('another table style is one change with the shading that gave way to it', () => {
   const table = tableOf([['a', 'b']])
   const [row] = table.rows
