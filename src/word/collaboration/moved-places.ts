@@ -48,12 +48,15 @@ const TEXTUAL: ReadonlySet<string> = new Set([
   'paragraph.split',
   'paragraph.merge',
   'paragraph.format',
+  'paragraph.list',
   'comment.add',
   'selection.set',
 ])
 
-/** What puts whole paragraphs between the others, and changes none of them. */
-const ADDS_TEXT: ReadonlySet<string> = new Set(['fragment.insert', 'paragraph.insert'])
+/** What puts whole paragraphs or tables between the others, and changes none of them. */
+const ADDS_TEXT: ReadonlySet<string> = new Set(['fragment.insert', 'paragraph.insert', 'table.insert'])
+
+const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
 
 /** Changes of tables that name rows, columns and cells: these stay theirs, whatever is written in them meanwhile. */
 const OF_TABLES: ReadonlySet<string> = new Set([
@@ -94,7 +97,12 @@ const isDecision = (command: DocxCommand): command is Decision =>
 /** Somebody accepts or rejects tracked changes one by one. */
 const decidesSome = ({ command }: Intent) => isDecision(command) && command.revisionIds !== undefined
 
-const isTextual = ({ intents }: RemoteTransaction) => intents.every(({ command }) => TEXTUAL.has(command.type))
+/** Changes of words, and what is put among them or said about them: both are found again by the letters around them. */
+function isAmongWords({ command }: Intent): boolean {
+  if (TEXTUAL.has(command.type) || ADDS_TEXT.has(command.type) || ADDS_NOTE.has(command.type)) return true
+  const { at, range } = placesOf(command)
+  return (at ?? range) !== undefined && commandRow(command).reach === 'named'
+}
 
 /** What a change answers in a form: one field, which others don't touch by answering the next. */
 const fieldOf = ({ command }: Intent): string | undefined =>
@@ -104,15 +112,13 @@ const fieldOf = ({ command }: Intent): string | undefined =>
       ? (command.target.id ?? command.target.fieldId)
       : undefined
 
-const ADDS_NOTE: ReadonlySet<string> = new Set(['footnote.add', 'endnote.add'])
-
 /** A step back or forward. It restores what it is about, whatever that is called by now. */
 export const isStep = ({ intents }: RemoteTransaction) =>
   intents.length === 1 && intents[0]!.command.type === 'document.restore'
 
 /** Whether a change can be made after somebody else's of the same paragraphs, unless that took away what it is about. */
 export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): boolean {
-  if (isTextual(mine) || isStep(mine)) return true
+  if (mine.intents.every(isAmongWords) || isStep(mine)) return true
   const fields = new Set(mine.intents.map(fieldOf))
   const isFilling = mine.intents.every((intent) => fieldOf(intent) !== undefined || TEXTUAL.has(intent.command.type))
   // Whoever steps back elsewhere, or answers other fields, leaves an answer alone.
@@ -125,12 +131,10 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     TEXTUAL.has(command.type) ||
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
-  const isAdded = mine.intents.every(({ command }) => ADDS_TEXT.has(command.type) || TEXTUAL.has(command.type))
   const isOfTables = mine.intents.every(({ command }) => OF_TABLES.has(command.type) || TEXTUAL.has(command.type))
   const leavesMine = (intent: Intent) => {
     const { command } = intent
-    if (TEXTUAL.has(command.type) || ADDS_NOTE.has(command.type) || isWrittenBeside(command)) return true
-    if (isAdded && ADDS_TEXT.has(command.type)) return true
+    if (isAmongWords(intent) || isWrittenBeside(command)) return true
     if (fieldOf(intent) !== undefined) return true
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
     const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)

@@ -6,9 +6,11 @@ import {
   captureClipboardFragment,
   type DocxCommand,
   type InlineNode,
+  numberingPresets,
   paragraphsOf,
   paragraphText,
   takeOutCommands,
+  type WordDocument,
   type WordPosition,
 } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
@@ -496,3 +498,49 @@ test.each([10, 16, 23, 25])(
     expect(other).toBe(text)
   },
 )
+
+type Make = (document: WordDocument, at: Places) => DocxCommand
+
+const amongWords: readonly (readonly [string, Make])[] = [
+  [
+    'lines pasted',
+    (document, at) => {
+      const lines = captureClipboardFragment(document, { kind: 'text', anchor: at(0, 0), focus: at(1, 0) })!
+      return { type: 'fragment.insert', at: at(1, 4), fragment: lines }
+    },
+  ],
+  ['a bullet', (_, at) => ({ type: 'paragraph.format', blockIds: [at(1, 0).blockId], format: { listType: 'bullet' } })],
+  [
+    'a list',
+    (_, at) => ({
+      type: 'paragraph.list',
+      blockIds: [at(1, 0).blockId],
+      action: 'apply',
+      definition: numberingPresets()[1]!,
+    }),
+  ],
+  [
+    'a link',
+    (_, at) => ({ type: 'link.add', range: { anchor: at(1, 4), focus: at(1, 7) }, url: 'https://sea.example' }),
+  ],
+  ['an equation', (_, at) => ({ type: 'math.insert', at: at(1, 7), input: { kind: 'linear', text: 'a+b' } })],
+  ['a footnote', (_, at) => ({ type: 'footnote.add', at: at(1, 13), text: 'Seen' })],
+  ['a table', (_, at) => ({ type: 'table.insert', at: at(1, 13), rows: 1, columns: 1 })],
+]
+
+test.each(amongWords)('%s and whatever somebody else does to the same paragraph both stay', async (_, mine) => {
+  for (const [, theirs] of amongWords) {
+    const { service, ann, bob } = await writeTogether('Bags', 'All ships sail', '')
+    const document = ann!.controller.getDocument()
+    const at: Places = (paragraph, offset) => ({ blockId: paragraphsOf(document)[paragraph]!.id, offset })
+    service.disconnect('ann')
+    ann!.controller.execute(mine(document, at))
+    bob!.controller.execute(theirs(document, at))
+    await service.settle(bob!)
+    service.reconnect('ann')
+    await service.settle(ann!, bob!)
+    expect(service.log.map(({ participantId }) => participantId)).toEqual(['bob', 'ann'])
+    const [texts, others] = [ann!, bob!].map(({ controller }) => controller.getDocument().blocks)
+    expect(texts).toEqual(others)
+  }
+})
