@@ -340,6 +340,24 @@ test('behind a list at the end of a section, people write on in a line that they
   expect(kernel.document.blocks[line]).not.toHaveProperty('sectionBreakCarrier')
 })
 
+test('page numbers go along with the edge of a page that has got another width', () => {
+  const kernel = open(1)
+  insert(kernel)
+  const stop = () => {
+    const [id] = collectGeneratedLists(kernel.document)[0]!.blockIds
+    return (kernel.document.blocks.find((one) => one.id === id) as ParagraphBlock).format.tabStops![0]!.positionPt
+  }
+  const [before, sectionId] = [stop(), kernel.document.sections[0]!.id]
+  const turn = (width: number) => {
+    run(kernel, { type: 'section.format', sectionId, format: { pageSize: { width, height: 900 } } })
+    run(kernel, { type: 'field.updateAll', includeGeneratedLists: true })
+    return stop()
+  }
+  const pageSize = kernel.document.sections[0]!.pageSize!
+  expect(turn(pageSize.width + 300)).toBeCloseTo(before + 225, 0)
+  expect(turn(pageSize.width)).toBeCloseTo(before, 0)
+})
+
 test('entries of numbered chapters have a stop behind the number, and keep the stops of their level', () => {
   const stopsOf = (kernel: WordKernel) =>
     collectGeneratedLists(kernel.document)[0]!.blockIds.map((id) => {

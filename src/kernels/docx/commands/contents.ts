@@ -125,17 +125,30 @@ const widthOfNumber = (marker: string): number =>
 const NUMBER_LETTER_PT = 6
 const NUMBER_STEP_PT = 22
 
-/** The layout that the entries of each level have now; those of new levels have their numbers where others have. */
-function layoutsOf(old: readonly ParagraphBlock[]): LayoutOfLevel {
+/** Page numbers that end so far from the edge were not put there on purpose: the page had another width. */
+const MOST_BEFORE_EDGE_PT = 72
+const MOST_BEYOND_EDGE_PT = 6
+
+/**
+ * The layout that the entries of each level have now; those of new levels have their numbers where others have. Page numbers
+ * go along with the edge of the text when the page has got another width.
+ */
+function layoutsOf(old: readonly ParagraphBlock[], edgePt: number): LayoutOfLevel {
+  const atEdge = (stop: TabStop): TabStop => {
+    const beyond = stop.positionPt - edgePt
+    const isElsewhere = beyond > MOST_BEYOND_EDGE_PT || beyond < -MOST_BEFORE_EDGE_PT
+    return stop.alignment === 'right' && isElsewhere ? { ...stop, positionPt: edgePt } : stop
+  }
   const isNumbered = (entry: ParagraphBlock) => (paragraphText(entry).match(/\t/g)?.length ?? 0) > 1
-  const layoutOf = ({ format: { tabStops } }: ParagraphBlock): Layout => (tabStops ? { tabStops } : {})
+  const layoutOf = ({ format: { tabStops } }: ParagraphBlock): Layout =>
+    tabStops ? { tabStops: tabStops.map(atEdge) } : {}
   const known = new Map<string, Layout>()
   const keep = (key: string, entry: ParagraphBlock) => void (known.has(key) || known.set(key, layoutOf(entry)))
   for (const entry of old) keep(`${entry.styleId} ${isNumbered(entry)}`, entry)
   for (const entry of old) keep(`${entry.styleId}`, entry)
   const right = old.flatMap(({ format }) => format.tabStops?.find(({ alignment }) => alignment === 'right') ?? [])[0]
   return (styleId, numbered) =>
-    known.get(`${styleId} ${numbered}`) ?? known.get(styleId) ?? (right ? { tabStops: [right] } : {})
+    known.get(`${styleId} ${numbered}`) ?? known.get(styleId) ?? (right ? { tabStops: [atEdge(right)] } : {})
 }
 
 /**
@@ -236,7 +249,8 @@ function rebuild(
   isDirty?: boolean,
 ): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
-  const entries = makeEntries(edit, instruction, layout ?? layoutsOf(old), knownPages(old))
+  const edgePt = textWidthAt(edit, old[0]!.id) / 20
+  const entries = makeEntries(edit, instruction, layout ?? layoutsOf(old, edgePt), knownPages(old))
   replaceEntries(edit, list, instruction, entries, isDirty)
 }
 
