@@ -69,7 +69,7 @@ import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { areCellsLeft, fieldEmptyingCommands, selectionDeleteCommands } from '../selection/selection-edits'
 import { firstCellText } from '../selection/table-range'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
-import { keptOnPage, keptTogether, placesOfDrawings } from './drawing-places'
+import { keptOnPage, keptTogether, objectsOnPage, placesOfDrawings } from './drawing-places'
 import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
@@ -229,7 +229,12 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const gone = range ? giveWay(range, at, fragment) : { commands: [], at }
     const given = isHeld
       ? { ...fragment, blocks: fragment.blocks.slice(0, -1) }
-      : besideOriginals(props.document!, keptOnPage(ports.host?.(), fragment, gone.at), gone.at)
+      : besideOriginals(
+          props.document!,
+          keptOnPage(ports.host?.(), fragment, gone.at),
+          gone.at,
+          objectsOnPage(ports.host?.(), gone.at),
+        )
     // Objects alone have no text that they could become.
     if (text.trim() === '') choice.value = undefined
     else {

@@ -72,6 +72,13 @@ export function keptTogether(canvas: Element | null, fragment: ClipboardFragment
   return { ...fragment, blocks }
 }
 
+/** The ids of all objects on the page where a place is. */
+export function objectsOnPage(host: Element | undefined, at: WordPosition): ReadonlySet<string> {
+  const page = host && fragmentOf(host, at)?.closest(`.${wordClasses.page}`)
+  const found = page?.querySelectorAll(`[${wordAttributes.nodeId}]`) ?? []
+  return new Set(Array.from(found, (one) => one.getAttribute(wordAttributes.nodeId)!))
+}
+
 /** What would stand off the page in the column that it comes into, and be seen by nobody, stands at that column's end. */
 export function keptOnPage(
   host: Element | undefined,

@@ -1,3 +1,4 @@
+import { isPageRelative } from '@/word/layout'
 import {
   type ClipboardFragment,
   COPY_OFFSET,
@@ -36,17 +37,23 @@ function placeOf(node: Placed, step = 0): string {
   return [type, ...size, ...say(horizontalPosition), ...say(verticalPosition)].join()
 }
 
-/** Objects beside the text come where they were, unless the same stands there already. */
+/**
+ * Objects beside the text come where they were, unless the same stands there already. `onPage`: the ids of what stands on
+ * the page into which they come, for those that have their places on pages.
+ */
 export function besideOriginals(
   document: WordDocument,
   fragment: ClipboardFragment,
   { blockId }: WordPosition,
+  onPage: ReadonlySet<string> = new Set(),
 ): ClipboardFragment {
   const [first] = holdsOnlyObjects(fragment) ? placedIn(fragment.blocks) : []
   const paragraph = findParagraph(document, blockId)
   // What is aligned on both sides has one place only.
   if (!first || !paragraph || placeOf(first) === placeOf(first, COPY_OFFSET)) return fragment
-  const taken = new Set(placedIn([paragraph]).map((one) => placeOf(one)))
+  const isOnPage = [first.horizontalPosition, first.verticalPosition].every(isPageRelative)
+  const others = isOnPage ? placedIn(document.blocks).filter(({ id }) => onPage.has(id)) : []
+  const taken = new Set([...placedIn([paragraph]), ...others].map((one) => placeOf(one)))
   let step = 0
   while (taken.has(placeOf(first, step))) step += COPY_OFFSET
   if (step === 0) return fragment
