@@ -1258,6 +1258,25 @@ test('formulas filled down beside a table each keep their row of it when it beco
   expect(cellsOf(workbook)).toMatchObject({ C1: '=#REF!', C2: '=$A2', C3: '=$A3', C4: '=#REF!' })
 })
 
+test('cells keep the colours of their table when it becomes plain cells', () => {
+  const own = { value: 2, style: { fill: '#FFEE00', font: { color: '#CC0000' } } }
+  const workbook = workbookOf({ A1: 'Count', B1: 'Sum', A2: 1, B2: own, A3: 3, A4: 4 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B4' })
+  change(workbook, { type: 'row.visibility.set', sheet, index: 2, count: 1, hidden: true })
+  change(workbook, { type: 'table.delete', table: 'Table1' })
+  const lookOf = (address: string) => {
+    const { fill, font, borders } = workbook.introduce().model.worksheets[0]!.cells[address]?.style ?? {}
+    return [fill, font?.color, font?.bold, borders?.top?.style]
+  }
+  const band = ['#d0dfe6', '#000000', undefined, 'thin']
+  expect(lookOf('B1')).toEqual(['#156082', '#FFFFFF', true, 'thin'])
+  expect(lookOf('A2')).toEqual(band)
+  expect(lookOf('B2')).toEqual(['#FFEE00', '#CC0000', undefined, 'thin'])
+  expect(lookOf('B4')[0]).toBeUndefined()
+  workbook.undo()
+  expect(lookOf('A2')[0]).toBeUndefined()
+})
+
 test('a copied sheet calculates with tables and names of its own', () => {
   const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
   const formula = '=Sheet1!$A$2'

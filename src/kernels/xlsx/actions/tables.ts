@@ -1,4 +1,11 @@
-import { type CellStyle, TOTALS_FUNCTIONS, type TotalsFunction, withoutFill } from '@/spreadsheet/session/model'
+import {
+  type CellStyle,
+  tableLooks,
+  TOTALS_FUNCTIONS,
+  type TotalsFunction,
+  withoutFill,
+  withTableLook,
+} from '@/spreadsheet/session/model'
 import { numberKind } from '@/text/numbers'
 import { finish, type Steps } from '@/kernels/frame'
 import { lookOfSum, sumFormatOf } from '../formula'
@@ -115,14 +122,48 @@ export const tableHandlers: ActionHandlers = {
     return 1
   },
 
-  'table.delete'({ table: reference }, context) {
+  *'table.delete'({ table: reference }, context) {
     const { sheet, table } = findTable(context, reference)
-    finish(followChange(context, { type: 'deleteTable', name: table.name }, -1, (row, column) => [row, column]))
+    yield* followChange(context, { type: 'deleteTable', name: table.name }, -1, (row, column) => [row, column])
     const edited = context.workbook.edit(sheet.key)
+    yield* keepLook(context, edited, table)
     edited.tables = edited.tables.filter((one) => one.id !== table.id)
     context.deleted.add(table.id)
     return 1
   },
+}
+
+const ROWS_AT_ONCE = 1024
+
+/** Gives the cells of a table the look that they have from it. */
+function* keepLook(context: ActionContext, sheet: Sheet, table: SheetTable): Steps<void> {
+  const { area, headerRows, totalsRows, style } = table
+  const { workbook, looks } = context
+  const range = { start: { row: area.top, column: area.left }, end: { row: area.bottom, column: area.right } }
+  const lookAt = tableLooks(
+    { range, headerRow: headerRows > 0, totalsRow: totalsRows > 0, style },
+    workbook.content.theme,
+  )
+  const plain = looks.full(0).font?.color
+  const known = new Map<string, number>()
+  let isStriped = true
+  for (let row = area.top; row <= area.bottom; row++) {
+    if ((row - area.top) % ROWS_AT_ONCE === 0) yield (row - area.top) / (area.bottom - area.top + 1)
+    for (let column = area.left; column <= area.right; column++) {
+      const look = lookAt(row, column, isStriped)
+      if (Object.keys(look).length === 0) continue
+      const before = effectiveStyle(context, sheet, row, column)
+      const key = `${before} ${JSON.stringify(look)}`
+      let after = known.get(key)
+      if (after === undefined) {
+        after = context.styleIndex(withTableLook(looks.full(before ? before - 1 : 0), look, plain), before)
+        known.set(key, after)
+      }
+      sheet.cells.setStyle(row, column, after)
+    }
+    const { hidden, filtered } = workbook.rowFormats.get(sheet.cells.rowFormat(row))
+    if (row >= area.top + headerRows && !hidden && !filtered) isStriped = !isStriped
+  }
 }
 
 /** Columns that hold one formula all the way down have it from now on. */

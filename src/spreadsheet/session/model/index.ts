@@ -44,6 +44,7 @@ export {
   usedRangeOf,
 } from './sheet-cells'
 export type * from './sheet-objects'
+export { accentOf, lighter, type TableLook, tableLooks, textColorOn, withTableLook } from './table-looks'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
 export { isMadeChart, newSheetChart, newSheetChartMarkup, secondAxisOf, sheetSeries } from './sheet-chart'
 export { sheetPrefixText } from './sheet-prefix'

@@ -15,6 +15,8 @@ import {
   mergeCellStyle,
   parseRangeAddress,
   plainCellValue,
+  type TableLook,
+  textColorOn,
   type WorkbookState,
   type WorksheetState,
 } from '../model'
@@ -25,7 +27,7 @@ import { conditionIconStyle } from './condition-icons'
 import { ideographLanguage } from './ideograph-language'
 import { paintSparkline, type Sparkline } from './sparklines'
 import { placePivotTables } from './pivot-style'
-import { type PlacedTable, placeTables, type TableLook, textColorOn } from './table-style'
+import { type PlacedTable, placeTables } from './table-style'
 import {
   computeOverflowSpans,
   fitCellText,

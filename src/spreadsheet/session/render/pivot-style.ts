@@ -1,12 +1,15 @@
 import {
+  accentOf,
   cellAt,
+  lighter,
   parseRangeAddress,
   type PivotTableRecord,
   plainCellValue,
+  type TableLook,
   type WorkbookTheme,
   type WorksheetState,
 } from '../model'
-import { accentOf, lighter, type PlacedTable, type TableLook } from './table-style'
+import type { PlacedTable } from './table-style'
 
 /** Header, totals and outer items by the kind and colour of a built-in style; the plain rows have no look of their own. */
 function paletteOf(name: string | undefined, theme: WorkbookTheme): Record<'header' | 'total' | 'outer', TableLook> {

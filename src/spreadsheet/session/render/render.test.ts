@@ -288,6 +288,35 @@ test('the shown rows of a table are striped evenly', () => {
   expect([6, 1, 3, 6].map(isFilled)).toEqual([true, true, false, true])
 })
 
+test('banded columns of a table stand out on their own, and among banded rows', () => {
+  const style = { name: 'TableStyleMedium2', showColumnStripes: true }
+  const cells = { A1: 'Town', B1: 'May', C1: 'June', A2: 1, B2: 2, C2: 3, A3: 4, B3: 5, C3: 6 }
+  const bandsOf = (showRowStripes: boolean) => {
+    const table = {
+      id: 't',
+      name: 'T',
+      range: 'A1:C3',
+      headerRow: true,
+      columns: [],
+      style: { ...style, showRowStripes },
+    }
+    const { row } = present(cells, { tables: [table] as never })
+    return [1, 2].map((index) =>
+      row(index)
+        .cells.slice(0, 3)
+        .map(({ box }) => /#\w{6};font/.test(box)),
+    )
+  }
+  expect(bandsOf(false)).toEqual([
+    [true, false, true],
+    [true, false, true],
+  ])
+  expect(bandsOf(true)).toEqual([
+    [true, true, true],
+    [true, false, true],
+  ])
+})
+
 test('cells for those who know no tables and rules have their looks', () => {
   const rule = { ranges: ['B2:B3'], rules: [] }
   const table = {

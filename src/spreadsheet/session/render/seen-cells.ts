@@ -1,7 +1,6 @@
 import { formatSpreadsheetValue } from '@/text/numbers'
 import {
   cellAt,
-  type CellBorder,
   type CellRecord,
   type CellStyle,
   type ConditionalVisual,
@@ -9,30 +8,14 @@ import {
   mergeCellStyle,
   parseRangeAddress,
   plainCellValue,
+  type TableLook,
+  withTableLook,
   type WorkbookState,
   type WorksheetState,
 } from '../model'
 import { layoutRows } from './grid-geometry'
 import { placePivotTables } from './pivot-style'
-import { placeTables, type TableLook, textColorOn } from './table-style'
-
-const SIDES = ['top', 'right', 'bottom', 'left'] as const
-
-function withLook(own: CellStyle | undefined, look: TableLook, plainColor: string | undefined): CellStyle {
-  const color = textColorOn(look, own?.font?.color, plainColor)
-  const borders = Object.fromEntries(
-    SIDES.flatMap((side): (readonly [string, CellBorder])[] => {
-      const border = own?.borders?.[side]?.style ? own.borders[side] : look[side]
-      return border ? [[side, border]] : []
-    }),
-  )
-  return {
-    ...own,
-    ...(!own?.fill && look.fill && { fill: look.fill }),
-    font: { ...own?.font, ...(color && { color }), ...(look.bold && { bold: true }) },
-    borders: { ...own?.borders, ...borders },
-  }
-}
+import { placeTables } from './table-style'
 
 /**
  * Beside cells with fonts of their own the others say theirs too, the workbook's: elsewhere plain text is larger or
@@ -77,7 +60,7 @@ export function seenCells(
     const known = styles.get(own) ?? new Map<string, CellStyle>()
     styles.set(own, known)
     const key = JSON.stringify(look)
-    const style = known.get(key) ?? withLook(own, look, plainColor)
+    const style = known.get(key) ?? withTableLook(own, look, plainColor)
     known.set(key, style)
     return style
   }
