@@ -1732,3 +1732,14 @@ it('what becomes numbered items goes on with those above, also where the selecti
   expect((blocks()[2] as ParagraphBlock).numbering?.marker).toBe('3.')
   document.close()
 })
+
+it('items that become numbered beside others of another sign are of one list with these', async () => {
+  const { document, blocks, source } = await openToType('- a\n- b\n1) c\n2) d\n')
+  const [anchor, focus] = [blocks()[0]!, blocks()[1]!].map(({ id: blockId }) => ({ blockId, offset: 1 }))
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.toggleList('decimal')
+  const again = await openToType(source())
+  const marks = [blocks, again.blocks].map((all) => all().map((one) => (one as ParagraphBlock).numbering?.marker))
+  expect(marks).toEqual([marks[1], ['1.', '2.', '3.', '4.']])
+  for (const { document: opened } of [{ document }, again]) opened.close()
+})

@@ -46,6 +46,7 @@ interface ItemMark {
   readonly indent: string
   readonly mark: string
   readonly room: string
+  readonly listId?: string | undefined
 }
 
 interface Spelling {
@@ -533,7 +534,10 @@ export class WrittenMarkdown {
     const isCountedOn = countOf(block) !== countOf(this.entries[index]!.block)
     if (next === undefined && !wasNext && !isCountedOn) return prefix
     const number = next ?? this.firstNumberOf(block, written, first)
-    return `${prefix.slice(0, mark.index)}${number}${mark[1]!.slice(-1)}${mark[2]}`
+    // Another sign would begin a list of its own.
+    const above = this.itemBefore(written, first, level)
+    const { mark: sign } = above?.type === 'decimal' && above.listId === block.listId ? above : { mark: mark[1]! }
+    return `${prefix.slice(0, mark.index)}${number}${sign.slice(-1)}${mark[2]}`
   }
 
   /** The first item behind what now parts its list has the number that the page shows, whatever its author counted by. */
@@ -552,6 +556,8 @@ export class WrittenMarkdown {
   /** Behind what parts it, a list goes on counting; else it has the number that it begins with. */
   private firstNumberOf(block: ParagraphBlock, written: readonly Entry[], first: number): number {
     const level = levelOf(block)
+    const shown = level ? NaN : Number.parseInt(countOf(block) ?? '', 10)
+    if (shown >= 0) return shown
     for (let index = first + written.length - 1; index >= 0; index--) {
       const { block: other, prefix } = index >= first ? written[index - first]! : this.entries[index]!
       if (!isListItem(other)) continue
@@ -638,7 +644,7 @@ export class WrittenMarkdown {
       }
       if (levelOf(block) < level) return
       const mark = levelOf(block) === level ? markOf(prefix) : undefined
-      if (mark) yield mark
+      if (mark) yield { ...mark, listId: block.listId }
     }
   }
 
