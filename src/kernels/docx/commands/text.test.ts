@@ -375,6 +375,13 @@ test('a heading that comes with more before the words of a paragraph is one', ()
   expect(paragraphsOf(kernel.document).map(({ styleId }) => styleId)).toEqual(['Heading2', undefined, undefined])
 })
 
+test('an empty line behind a heading has the style that it is given', () => {
+  const kernel = openDocument('<w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr><w:r><w:t>Winter</w:t></w:r></w:p>')
+  const paragraphs = [{ runs: [] }, { runs: [{ text: 'plain' }], styleId: 'Normal' }, { runs: [], styleId: 'Normal' }]
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 6), paragraphs })
+  expect(paragraphsOf(kernel.document).map(({ styleId }) => styleId)).toEqual(['Heading2', 'Normal', 'Normal'])
+})
+
 test('what is written on in a frame stays in it, also in the file; a drop capital keeps its own', () => {
   const framed = (more: string) =>
     `<w:p><w:pPr><w:framePr w:wrap="around"${more}/></w:pPr><w:r><w:t>Ab</w:t></w:r></w:p>`

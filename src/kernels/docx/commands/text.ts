@@ -6,6 +6,7 @@ import {
   formTextAt,
   type InlineNode,
   inlineLength,
+  isEmptyInlines,
   inlineNodeLength,
   isBoxSign,
   outlineLevelOf,
@@ -31,7 +32,7 @@ import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { deleteRange, removeBreak, removeCarried } from './delete-range'
 import type { CommandFamily } from './family'
-import { insertContent } from './insert-blocks'
+import { adoptProperties, insertContent } from './insert-blocks'
 import { insertFragment } from './insert-fragment'
 import { blockAbove, type GivenList, withGivenLists } from './lists'
 import { keepLinkStyle } from './links'
@@ -328,6 +329,10 @@ export const textCommands = {
     const blocks = withStyleAround(edit, target, richBlocks(edit, paragraphs, baseOf, above))
     keepLinkStyle(edit, blocks)
     insertContent(edit, at, blocks)
+    // An empty line that ends the others has the style that it names, too.
+    const line = edit.selection && edit.paragraph(edit.selection.anchor.blockId)
+    const isNamed = paragraphs.length > 1 && paragraphs.at(-1)!.styleId !== undefined
+    if (isNamed && line && isEmptyInlines(line.children)) adoptProperties(edit, line, blocks.at(-1)!)
   },
 
   'text.delete'(edit, { range, allowParagraphMerge = true, carriedNodeIds }) {
