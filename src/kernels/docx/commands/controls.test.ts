@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { DocxCommand } from '@/word/model'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -25,6 +26,40 @@ test.each([
     expect(kernel.document.contentControls[0]!.importedShowingPlaceholder).toBe(true)
   },
 )
+
+test('a ticked box and a chosen answer are tracked, for co-authors too; rejected, the box is empty again', () => {
+  const control = (kind: string, text: string) =>
+    `<w:sdt><w:sdtPr>${kind}</w:sdtPr><w:sdtContent><w:r><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`
+  const list = '<w:dropDownList><w:listItem w:value="Rye"/><w:listItem w:value="Oats"/></w:dropDownList>'
+  const form = `<w:p>${control('<w14:checkbox><w14:checked w14:val="0"/></w14:checkbox>', '☐')}${control(list, 'Rye')}</w:p>`
+  const [kernel, peer] = [openDocument(form), openDocument(form)]
+  const [box, answers] = kernel.document.contentControls.map(({ id }) => id) as [string, string]
+  const state = (one: WordKernel) => [
+    texts(one)[0],
+    one.document.contentControls[0]!.checkBox!.checked,
+    one.document.revisions.map(({ type }) => type).join(),
+  ]
+  const write = (command: DocxCommand) => {
+    const { intents } = run(kernel, command, { intents: [{ tracked: true }] })
+    run(peer, command, { intents })
+    expect(peer.document).toEqual(kernel.document)
+  }
+  const tick = (checked: boolean) =>
+    write({ type: 'checkBox.update', target: { kind: 'contentControl', id: box }, checked })
+  tick(true)
+  expect(state(kernel)).toEqual(['☒Rye', true, 'delete,insert'])
+  tick(false)
+  expect(state(kernel)).toEqual(['☐Rye', false, ''])
+  tick(true)
+  write({ type: 'contentControl.data.set', id: answers, values: [{ kind: 'text', text: 'Oats' }] })
+  const saved = new WordKernel()
+  saved.open(kernel.save())
+  for (const one of [kernel, saved]) {
+    expect(state(one)).toEqual(['☒Oats', true, expect.stringContaining('delete')])
+    run(one, { type: 'revision.reject' })
+    expect(state(one)).toEqual(['☐Rye', false, ''])
+  }
+})
 
 test.each([
   ['in a line', '<w:p>', '<w:r><w:t>Which?</w:t></w:r>', '</w:p>'],

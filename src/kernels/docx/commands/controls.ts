@@ -36,6 +36,7 @@ import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { findNode, replaceNode, wrapRange } from '../edit/inline-nodes'
 import { deleteTracked } from '../track/changes'
+import { changeSign } from '../track/ticks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { pictureSizeAt } from './objects'
@@ -295,6 +296,7 @@ function setData(edit: DocumentEdit, command: DocxCommand<'contentControl.data.s
   const day = old && first.kind === 'text' ? (first.day ?? typedControlDay(first.text, old)) : undefined
   const date = old && { date: { ...looks, ...(day !== undefined && { value: `${day}T00:00:00Z` }) } }
   replaceControl(edit, { ...rest, ...date, ...(first.kind === 'empty' && { importedShowingPlaceholder: true }) })
+  edit.isTracked = isWritten
 }
 
 /** Whether a control's answers are chosen from a list or a calendar. */
@@ -519,6 +521,7 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
     const next = { ...formField, checkBox: box, ...(enabled !== undefined && { enabled }) }
     replaceNode(edit, place, [{ ...place.node, formField: next }])
   } else if (found.kind === 'contentControl') {
+    const isTracked = edit.isTracked && isChecked !== found.checked
     edit.isTracked = false
     const control = controlOf(edit, target.id!)
     const box = {
@@ -535,9 +538,13 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
       : findNode(edit, found.nodeId, 'Check box', 'inlineGroup').node
     const format = collectTextSpans(node.children)[0]?.format ?? {}
     const text = signNodes(edit, symbol, format)
-    const content = withSign(node.children, text, { ...control, checkBox: box }) ?? text
-    if (isParagraph) edit.setContent(edit.paragraph(node.id), content)
-    else setInlineContent(edit, node.id, content)
+    const ticked = { ...control, checkBox: box }
+    const content = isTracked
+      ? changeSign(node.children, text, ticked, edit.changeAuthor)
+      : withSign(node.children, text, ticked)
+    if (isParagraph) edit.setContent(edit.paragraph(node.id), content ?? text)
+    else setInlineContent(edit, node.id, content ?? text)
+    edit.isTracked = isTracked && content !== undefined
   } else {
     const { blockId, offset, length } = found
     const symbol = isChecked ? (checkedSymbol ?? CHECKED) : (uncheckedSymbol ?? UNCHECKED)

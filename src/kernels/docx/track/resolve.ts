@@ -53,6 +53,7 @@ import { headerBlock } from '../write/header-footer'
 import { richTextBlocks } from '../write/rich-text'
 import { isControlRange, withPreviousFormats } from './changes'
 import { withPreviousSetup } from './properties'
+import { settleTicks } from './ticks'
 
 /** Whether a pending change is to be decided now. */
 type IsMeant = (revisionId: string) => boolean
@@ -621,8 +622,10 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
   const blocks = decideBlocks(document.blocks, decision)
   if (blocks !== document.blocks) {
     const before = new Set(document.blocks)
-    for (const block of blocks) if (!before.has(block)) edit.affected.add(block.id)
+    const changed = blocks.filter((block) => !before.has(block))
+    for (const { id } of changed) edit.affected.add(id)
     edit.blocks.replaceAll(blocks.length > 0 ? blocks : document.blocks.slice(0, 1))
+    settleTicks(edit, changed)
   }
   settleMovedBookmarks(edit)
   setSections(edit, decideSections(document.sections, decision))
