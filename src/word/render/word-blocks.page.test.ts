@@ -596,6 +596,20 @@ test.each([false, true])(
   },
 )
 
+test.each([
+  ['leads beyond the margin on paper, in older documents', '', true],
+  ['stays in a narrow window', 'is-web', false],
+])('a line up to a far stop %s', async (_, className, isBeyond) => {
+  const tabStops = [{ positionPt: 600, alignment: 'left' as const, leader: 'underscore' }]
+  const children = [...paragraph('a', 'Signature:').children, { id: 'tab', type: 'tab' as const }]
+  const settings = { compatibilityMode: 14 }
+  const { element } = mountBlocks([{ ...paragraph('blank', '', { tabStops }), children }], { settings })
+  element.className = className
+  const line = element.querySelector<HTMLElement>('[data-word-offset-start] > :last-child')!
+  await expect.poll(() => line.dataset.wordTabLeader).toBe('underscore')
+  expect(line.dataset.wordTabBeyond !== undefined).toBe(isBeyond)
+})
+
 test('paragraphs whose letters are moved towards each other keep their distance', () => {
   const rule = { rule: 'atLeast', pt: 24 } as const
   const pairs = Array.from({ length: 6 }, (_, index) => [

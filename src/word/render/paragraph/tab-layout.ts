@@ -17,6 +17,9 @@ const BEFORE_RIGHT_STOP = 0.25
 const ROUNDING = 1 / 32
 const TAB = '.qrn-kit-docx-word-inline--tab'
 const LINE_BOX = '.qrn-kit-docx-word-inline-paragraph-run'
+/** Text that follows the window; that of headers, notes and boxes doesn't, however it is drawn while it is edited. */
+const FLOWING = '.is-web'
+const REGIONS = '.qrn-kit-docx-word-note-editor-layer, .qrn-kit-docx-header-footer-region-editor'
 
 const waiting = new Map<HTMLElement, TabRequest>()
 const observed = new WeakMap<HTMLElement, { request: TabRequest; width?: number }>()
@@ -225,15 +228,17 @@ function placeTab(
     return { ...own, width: tabWidth(room / scale, nextFraction), isForced: room <= width - distance + 0.01 }
   }
   const target = alignedTabStart(stopAt, trailing, width, fraction)
-  // Until Word 2010, text ends at its stop though that lies beyond the margin.
-  const isBeyond = stopAt > width + 0.01 && stop.explicit && !positional && (carriesPage || compatibilityMode < 15)
-  if (!isBeyond)
+  // Until Word 2010, text ends at its stop though that lies beyond the margin. Nobody sees what is beyond a window.
+  const mayBeBeyond = carriesPage || (compatibilityMode < 15 && !followsWindow(paragraph))
+  if (!(mayBeBeyond && stopAt > width + 0.01 && stop.explicit && !positional))
     return { tab, width: tabWidth((target - distance) / scale, fraction), alignment, leader, isForced: false }
   const start = fraction === 0 ? distance : Math.max(distance, target)
   const shift = Math.max(0, stopAt - fraction * trailing - start) / scale
   const beyond = { elements: after.elements, distance: isRtl ? -shift : shift }
   return { tab, width: tabWidth((start - distance) / scale, fraction), alignment, leader, isForced: false, beyond }
 }
+
+const followsWindow = (paragraph: HTMLElement) => !!paragraph.closest(FLOWING) && !paragraph.closest(REGIONS)
 
 const tabWidth = (room: number, fraction: number): number =>
   Math.max(0, room - (fraction === 1 ? BEFORE_RIGHT_STOP : 0))
