@@ -556,3 +556,19 @@ test('links to other workbooks keep their names, and the cells that names stand 
   expect(linksOf(again)![1]).not.toHaveProperty('refreshOnOpen')
   expect(valuesOf(again)).toEqual({ A1: 8 })
 })
+
+test('dates that a filter lets through are known in every region, and by other programs', () => {
+  const day = (value: number) => ({ value, style: { numberFormat: 'm/d/yyyy' } })
+  const workbook = workbookOf({ A1: 'Day', A2: day(46515), A3: day(46527.5), A4: day(46528), A5: 'open' })
+  const criteria = { values: [46515, 46527.5, 'open'] }
+  change(workbook, { type: 'locale.set', settings: { locale: 'en-GB' } })
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A5', column: 0, criteria })
+  const bytes = workbook.save()
+  const part = new TextDecoder().decode(readZip(bytes).get('xl/worksheets/sheet1.xml')!.bytes())
+  expect(part.match(/<filters>.*<\/filters>/)?.[0]).toBe(
+    '<filters><filter val="open"/><dateGroupItem year="2027" month="5" day="8" dateTimeGrouping="day"/>' +
+      '<dateGroupItem year="2027" month="5" day="20" hour="12" minute="0" second="0" dateTimeGrouping="second"/></filters>',
+  )
+  const opened = OpenWorkbook.open(bytes, CLOCK, { locale: 'en-US' })
+  expect(opened.introduce().model.worksheets[0]!.autoFilter!.columns[0]).toMatchObject(criteria)
+})

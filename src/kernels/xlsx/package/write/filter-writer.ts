@@ -1,6 +1,7 @@
-import { attributeText } from '@/ooxml'
+import { attributesMarkup, attributeText } from '@/ooxml'
 import type { AutoFilter, CellStyle, CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
-import { CellError, formatScalar, PAGE_ROWS, type Sheet, type Workbook } from '../../store'
+import { dateFromSerial, type DateSystem, numberKind } from '@/text/numbers'
+import { CellError, formatScalar, PAGE_ROWS, type Scalar, type Sheet, type Workbook } from '../../store'
 import { parseArea } from '../references'
 
 /** Gives the number of a format that is laid over others, which stands in the styles part. */
@@ -55,35 +56,62 @@ function writeCriteria(
     return `<${tag}${name}${written.join('')}/>`
   }
   if (!values) return ''
-  const items = shownTexts(workbook, sheet, filter, offset, values).map(
-    (text) => `<${tag}filter val="${attributeText(text)}"/>`,
-  )
+  const { texts, moments } = shownItems(workbook, sheet, filter, offset, values)
+  const items = [
+    ...texts.map((text) => `<${tag}filter val="${attributeText(text)}"/>`),
+    ...moments.map((moment) => `<${tag}dateGroupItem${attributesMarkup(moment)}/>`),
+  ]
   return `<${tag}filters${includeBlanks ? ' blank="1"' : ''}>${items.join('')}</${tag}filters>`
 }
 
-/** Files name values by the texts that cells show. */
-function shownTexts(
+/**
+ * Files name values by the texts that cells show, and dates by their parts: other programs don't know them by their texts,
+ * which are other ones in each region.
+ */
+function shownItems(
   workbook: Workbook,
   sheet: Sheet,
   filter: AutoFilter,
   offset: number,
   values: NonNullable<FilterCriteria['values']>,
-): string[] {
+): { readonly texts: readonly string[]; readonly moments: readonly Moment[] } {
   const area = parseArea(filter.range)!
   const keyOf = (value: CellValue) => (typeof value === 'string' ? value.toLowerCase() : value)
   const wanted = new Set(values.map(keyOf))
   const met = new Set<CellValue>()
   const texts = new Set<string>()
+  const moments = new Map<number, Moment>()
+  const add = (value: Scalar, style: number, isDate: boolean) => {
+    const moment = isDate && typeof value === 'number' ? momentOf(value, workbook.content.locale.dateSystem) : undefined
+    if (moment) moments.set(value as number, moment)
+    else texts.add(formatScalar(workbook, value, style))
+  }
   const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
   for (let row = area.top; row <= last; row++) {
     const value = sheet.cells.value(row, area.left + offset)
     const plain = value instanceof CellError ? value.text : value
     if (plain === null || !wanted.has(keyOf(plain))) continue
     met.add(keyOf(plain))
-    texts.add(formatScalar(workbook, value, sheet.cells.style(row, area.left + offset)))
+    const style = sheet.cells.style(row, area.left + offset)
+    add(value, style, numberKind(workbook.styles.get(style ? style - 1 : 0).numberFormat) === 'date')
   }
-  for (const value of values) if (value !== null && !met.has(keyOf(value))) texts.add(formatScalar(workbook, value, 0))
-  return [...texts]
+  // Those that no cell has any more were like the others.
+  const areDates = moments.size > 0
+  for (const value of values) if (value !== null && !met.has(keyOf(value))) add(value, 0, areDates)
+  return { texts: [...texts], moments: [...moments.values()] }
+}
+
+type Moment = Readonly<Record<string, string | number>>
+
+/** A day, or a second of it. */
+function momentOf(serial: number, system: DateSystem): Moment | undefined {
+  const date = dateFromSerial(serial, system)
+  if (!date) return undefined
+  const { year, month, day } = date
+  const seconds = Math.round((serial - Math.floor(serial)) * 86_400) % 86_400
+  if (!seconds) return { year, month, day, dateTimeGrouping: 'day' }
+  const [hour, minute] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60]
+  return { year, month, day, hour, minute, second: seconds % 60, dateTimeGrouping: 'second' }
 }
 
 function fileCondition({ operator, value }: FilterCondition): [operator: string, value: string] {
