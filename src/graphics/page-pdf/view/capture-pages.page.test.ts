@@ -203,6 +203,17 @@ const itemsOf = async (content: string) => {
   return all(pages[0]!.items)
 }
 
+it.each(['horizontal-tb', 'vertical-rl'])('puts the reading of a word beside it in text that runs %s', async (mode) => {
+  const element = page(`<p style="writing-mode:${mode};margin:40px"><span data-reading="まつり">祭</span>だ</p>`)
+  const { pages } = await capturePages([element], { textAbove: 'data-reading' })
+  const texts = pages[0]!.items.flatMap((item) => (item.kind === 'text' ? [item] : []))
+  const [word, reading] = ['祭', 'ま'].map((letter) => texts.find(({ text }) => text.startsWith(letter))!)
+  const isVertical = mode === 'vertical-rl'
+  expect(texts.map(({ text }) => text).includes('つ')).toBe(isVertical)
+  expect(reading!.x > word!.x + 5).toBe(isVertical)
+  expect(reading!.baseline < word!.baseline - 10).toBe(true)
+})
+
 it('draws the line above a text at its top', async () => {
   const items = await itemsOf(
     `<math><mrow style="text-decoration:overline"><mi>g</mi></mrow><mo>=</mo><mi>h</mi></math>`,

@@ -397,25 +397,33 @@ export function captureTextAbove(element: Element, text: string, facts: ElementF
   const size = parseFloat(style.fontSize)
   context ??= meter()
   context.font = meterFont = `${face.weight} ${size}px ${style.fontFamily}`
-  const width = context.measureText(text).width * facts.zoom
-  const { left, right, top } = element.getBoundingClientRect()
+  const { left, right, top, bottom } = element.getBoundingClientRect()
   const { scale } = space
-  return [
-    {
+  const height = size * facts.zoom
+  const itemOf = (piece: string, middleX: number, baseline: number): TextItem => {
+    const width = context!.measureText(piece).width * facts.zoom
+    return {
       kind: 'text',
-      text,
-      x: space.x((left + right - width) / 2),
-      baseline: space.y(top - size * 0.05),
+      text: piece,
+      x: space.x(middleX - width / 2),
+      baseline: space.y(baseline),
       width: width * scale,
       fontFamily: usedFamily(style.fontFamily),
       cssFontFamily: style.fontFamily,
-      fontSize: size * facts.zoom * scale,
+      fontSize: height * scale,
       fontWeight: face.weight,
       fontStyle: 'normal',
       color: face.color,
       opacity: facts.opacity * face.alpha,
-    },
-  ]
+    }
+  }
+  if (!facts.style.writingMode.startsWith('vertical')) return [itemOf(text, (left + right) / 2, top - size * 0.05)]
+  // Beside vertical text it stands at the right, each letter below the one before.
+  const letters = Array.from(text)
+  const first = (top + bottom - letters.length * height) / 2
+  return letters.map((letter, index) =>
+    itemOf(letter, right + height / 2, first + (index + 0.5 + IDEOGRAPH_MIDDLE) * height),
+  )
 }
 
 /** Text that a style sheet puts behind an element's own, such as the dots before a page number. */
