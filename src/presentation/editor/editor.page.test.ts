@@ -1023,6 +1023,31 @@ test('a click below the words of a text goes on there', async () => {
   await expect.poll(count).toBe(before + 1)
 })
 
+test('black words copied from a light slide can be read on a dark one', async () => {
+  const deck = Deck.create()
+  const box = { id: 'box', text: 'Lanterns', color: '#000000', x: 100, y: 100 }
+  deck.run(
+    { type: 'addTextBox', slideId: '256', ...box },
+    { type: 'createSlide', id: 'dark', index: 1 },
+    { type: 'updateSlideBackground', slideId: 'dark', background: '#101820' },
+  )
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Lanterns').last().click({ force: true })
+  await userEvent.keyboard('{Escape}')
+  const clipboardData = new DataTransfer()
+  const send = (type: 'copy' | 'paste') =>
+    document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  const colors = () =>
+    wrapper.vm.getDocument()!.slides.map(({ elements }) => {
+      const last = elements.at(-1)
+      return last?.type === 'text' && last.paragraphs[0]!.runs[0]?.color
+    })
+  send('copy')
+  await page.getByRole('button', { name: /^Slide 2/ }).click()
+  send('paste')
+  await expect.poll(colors).toEqual(['#000000', '#FFFFFF', false])
+})
+
 test('lines that are copied within a text keep their level and their size', async () => {
   const deck = Deck.open(Deck.create().kernel.save())
   const layoutId = deck.model.layouts!.find(({ type }) => type === 'obj')!.id

@@ -20,6 +20,7 @@ import {
 } from '@/graphics/payloads'
 import { type Box, frameOf, inReadingOrder, outerBox, selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
+import { isEqual } from '@/schema'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
   type ClipboardAdapter,
@@ -217,6 +218,11 @@ const PLACES_FOR: Partial<Record<PptxElement['type'], readonly string[]>> = {
   image: ['obj', 'pic'],
   media: ['obj', 'media'],
 }
+
+const groundOf = ({ background, inheritedBackground, backgroundFill, inheritedBackgroundFill }: PptxSlide) => [
+  background ?? inheritedBackground,
+  backgroundFill ?? inheritedBackgroundFill,
+]
 
 /** About so wide is a letter, and the room beside a cell's words. */
 const [LETTER_WIDTH, CELL_ROOM] = [10, 20]
@@ -857,11 +863,18 @@ export function useDeckClipboard(
       if (copied.cells) return pasteCells(copied.cells.given, copied.cells)
       const slides = inPresentTheme(copied.document!, deck.session.value!)
       if (!copied.areElements) return pasteSlides(slides)
-      const { elements: own, animations = [] } = slides[0]!
+      const [from] = slides
+      const { elements: own, animations = [] } = from!
       // What was cut brings its animations, a copy leaves them to the original.
       const present = new Set(deck.document.value!.slides.flatMap((slide) => slide.elements.map(({ id }) => id)))
       const isCut = !own.some(({ id }) => present.has(id))
-      return pasteElements(own, { fromThisDeck: true, ...(isCut && animations.length > 0 && { animations }) })
+      const { value: to } = selection.slide
+      return pasteElements(own, {
+        fromThisDeck: true,
+        // Black words from a light slide would be lost on a dark one.
+        ...(to && !isEqual(groundOf(from!), groundOf(to)) && { keepLegible: true }),
+        ...(isCut && animations.length > 0 && { animations }),
+      })
     }
     if (parsed?.refusal) {
       onRefused(new PptxUnsupportedMediaError(parsed.refusal.code, parsed.refusal.details))
