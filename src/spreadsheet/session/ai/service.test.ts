@@ -197,6 +197,15 @@ test.each([
   expect(session.getRevision()).toBe(1)
 })
 
+test('nobody closes a group of rows around a cell into which a person types', async () => {
+  const { run, session } = open({ typedCell: () => ({ sheet: 'sheet-1', row: 4, column: 1 }) })
+  const group = (index: number) => ({ type: 'row.outline.group', sheet: 'sheet-1', index, count: 3 })
+  const close = (index: number) => ({ type: 'row.outline.collapse', sheet: 'sheet-1', index, collapsed: true })
+  await expect(run(group(2), close(2))).rejects.toMatchObject({ details: { reason: 'PersonIsWriting' } })
+  await run(group(8), close(8))
+  expect(session.getRevision()).toBe(1)
+})
+
 test('between two entries of a person, totals don’t take the place of the next one', async () => {
   const { session, ai } = open({ typedCell: () => undefined })
   const addTotals = () => {

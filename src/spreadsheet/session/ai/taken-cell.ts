@@ -37,15 +37,33 @@ type SheetLists = Pick<
   'id' | 'tables' | 'autoFilter' | 'otherFilters' | 'rowOutlineLevels' | 'columnOutlineLevels'
 >
 
-/** Whether an action may hide one of some lines: who goes on there would come to another one. */
-function hidesLine(action: SpreadsheetAction, sheet: SheetLists, axis: 'row' | 'column', from: number, to: number) {
+/**
+ * Whether an action may hide one of some lines: who goes on there would come to another one. `before` are the actions that
+ * come first, which may have made the group that is closed.
+ */
+function hidesLine(
+  action: SpreadsheetAction,
+  before: readonly SpreadsheetAction[],
+  sheet: SheetLists,
+  axis: 'row' | 'column',
+  from: number,
+  to: number,
+): boolean {
   if (action.type === 'row.visibility.set' || action.type === 'column.visibility.set') {
     const { type, index, count, hidden } = action
     return hidden && type.startsWith(axis) && index <= to && index + count > from
   }
   if (!action.type.startsWith(`${axis}.outline.`) || ('collapsed' in action && !action.collapsed)) return false
   const levels = (axis === 'row' ? sheet.rowOutlineLevels : sheet.columnOutlineLevels) ?? {}
-  return /collapse|showLevel/.test(action.type) && Object.keys(levels).some((line) => +line >= from && +line <= to)
+  if (!/collapse|showLevel/.test(action.type)) return false
+  const isGrouped = before.some(
+    (one) =>
+      (one.type === 'row.outline.group' || one.type === 'column.outline.group') &&
+      one.type.startsWith(axis) &&
+      one.index <= to &&
+      one.index + one.count > from,
+  )
+  return isGrouped || Object.keys(levels).some((line) => +line >= from && +line <= to)
 }
 
 /** The lists in which other rows follow one another after an action. */
@@ -100,7 +118,8 @@ export function takesCell(
     const { start, end } = parseRangeAddress(range)
     return place.row === end.row + 1 && place.column >= start.column && place.column <= end.column
   }
-  for (const action of actions) {
+  for (const [index, action] of actions.entries()) {
+    const before = actions.slice(0, index)
     if (action.type === 'table.update' && action.patch.totalsRow && !action.patch.range) {
       const isNamed = ({ id, name }: { id: string; name: string }) => id === action.table || name === action.table
       const table = sheetNamed(cell.sheet)?.tables.find(isNamed)
@@ -113,8 +132,9 @@ export function takesCell(
     if (action.type === 'sheet.visibility.set' && action.visibility !== 'visible') return true
     // What is being typed could no longer be entered.
     if (action.type === 'protection.sheet.set') return true
-    if (hidesLine(action, sheet, 'row', place.row, place.row + 1)) return true
-    if (hidesLine(action, sheet, 'column', Math.min(first, place.column), Math.max(last, place.column + 1))) return true
+    if (hidesLine(action, before, sheet, 'row', place.row, place.row + 1)) return true
+    if (hidesLine(action, before, sheet, 'column', Math.min(first, place.column), Math.max(last, place.column + 1)))
+      return true
     if (action.type === 'table.create' && action.options?.totalsRow && isBelow(action.range)) return true
     const taken = action.type === 'range.deleteCells' ? action.range : writtenPlace(action)
     if (taken && isWithin(filledRange(action, taken))) return true
