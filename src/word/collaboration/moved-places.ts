@@ -442,7 +442,7 @@ export class MovedPlaces {
     }
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
-      const opening = this.paragraphFor(intent, madeUpon, document)
+      const opening = this.paragraphFor(intent, madeUpon, document, !writesOn && intents.length === 0)
       if (opening) {
         for (const id of opening.createdBlockIds!) this.now.set(id, [])
         intents.push(opening)
@@ -485,12 +485,41 @@ export class MovedPlaces {
     return this.now.get(blockId)?.some(isOfOther) !== false
   }
 
+  /** Whether somebody else has begun to write in a paragraph that was empty. */
+  private isTaken(blockId: string): boolean {
+    if (this.old.get(blockId)?.length !== 0 || !this.now.get(blockId)?.length) return false
+    const { blocks, contentControls } = this.before
+    // A cell or field is there for one answer.
+    if (contentControls.some(({ blockIds }) => blockIds?.includes(blockId))) return false
+    const paragraph = blocks.find((block): block is ParagraphBlock => block.id === blockId)
+    return paragraph?.children.every(({ type }) => type === 'text') === true
+  }
+
+  /** The last of the paragraphs that the other has written behind this one. */
+  private lastWritten(blockId: string): string {
+    const siblings = siblingsOf(this.after.blocks, blockId)
+    const next = siblings.slice(siblings.findIndex(({ id }) => id === blockId) + 1)
+    const isOld = ({ id, type }: WordBlock) => type !== 'paragraph' || findParagraph(this.before, id) !== undefined
+    const end = next.findIndex(isOld)
+    return next.slice(0, end < 0 ? undefined : end).at(-1)?.id ?? blockId
+  }
+
   /**
    * What is written in a paragraph that somebody has removed with its end gets one of its own, instead of running into
-   * the next text. Gives the change that makes it; a new paragraph begun there is one already.
+   * the next text, and so does what two people begin in the same empty line. Gives the change that makes it; a new
+   * paragraph begun there is one already.
    */
-  private paragraphFor(intent: Intent, madeUpon: WordDocument, document: WordDocument): Intent | undefined {
+  private paragraphFor(
+    intent: Intent,
+    madeUpon: WordDocument,
+    document: WordDocument,
+    isFirst: boolean,
+  ): Intent | undefined {
     const { command } = intent
+    if (isFirst && command.type === 'text.insert' && this.isTaken(command.at.blockId)) {
+      const last = findParagraph(document, this.lastWritten(command.at.blockId))
+      if (last) return this.opened(intent, command.at.blockId, endOf(last))
+    }
     const beside = command.type === 'paragraph.insert' ? (command.before ?? command.after) : undefined
     const blockId = beside ?? placesOf(command).at?.blockId
     if (blockId === undefined) return undefined
@@ -513,12 +542,18 @@ export class MovedPlaces {
       const { before: _, after: __, ...rest } = command
       return { ...intent, command: { ...rest, ...(previous ? { after: previous.id } : { before: next!.id }) } }
     }
+    const end = previous && { blockId: previous.id, offset: this.now.get(previous.id)!.length }
+    return this.opened(intent, blockId, end ?? next!.id)
+  }
+
+  /** Makes a paragraph behind a place or before another paragraph, for what was written in a third one. */
+  private opened(intent: Intent, blockId: string, place: WordPosition | string): Intent {
     const opening = resolveWriteCapabilities<DocxCommand>(
-      previous
-        ? { type: 'paragraph.split', at: { blockId: previous.id, offset: this.now.get(previous.id)!.length } }
-        : { type: 'paragraph.insert', before: next!.id, text: '' },
+      typeof place === 'string'
+        ? { type: 'paragraph.insert', before: place, text: '' }
+        : { type: 'paragraph.split', at: place },
     )
-    if (command.type === 'paragraph.split') return { ...intent, ...opening }
+    if (intent.command.type === 'paragraph.split') return { ...intent, ...opening }
     const nativeParaId = this.takeParaId()
     const id = blockIdOfParaId(nativeParaId)
     this.standIns.set(blockId, id)
@@ -536,7 +571,7 @@ export class MovedPlaces {
   }
 
   /** Who begins to write at a paragraph's end, or where the other is still writing a word, comes behind the other. */
-  private placeBehindOther(position: WordPosition): WordPosition | undefined {
+  private placeBehindOther(position: WordPosition, isNewLine = false): WordPosition | undefined {
     const place = this.place(position)
     const letters = place && this.now.get(place.blockId)
     if (!letters) return place
@@ -547,6 +582,9 @@ export class MovedPlaces {
     const isAtEnd = position.offset >= old.length
     if (!isAtEnd && !(isInWord(letters[offset - 1]) && isInWord(letters[offset]))) return place
     while (isNew(letters[offset])) offset++
+    // A new line comes behind all that the other has begun there.
+    const last = isNewLine && isAtEnd && offset === letters.length ? this.lastWritten(place.blockId) : place.blockId
+    if (last !== place.blockId) return endOf(findParagraph(this.after, last)!)
     return offset === place.offset ? place : { ...place, offset }
   }
 
@@ -595,7 +633,8 @@ export class MovedPlaces {
     const { at, range, selection } = placesOf(command)
     if (at) {
       const begins = isFirst && (command.type === 'text.insert' || command.type === 'paragraph.split')
-      const place = begins ? this.placeBehindOther(at) : this.place(at)
+      const isNewLine = begins && command.type === 'paragraph.split'
+      const place = begins ? this.placeBehindOther(at, isNewLine) : this.place(at)
       return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
     }
     if (selection) {
@@ -706,6 +745,11 @@ export class MovedPlaces {
     return { ...range, anchor: isBackward ? to : from, focus: isBackward ? from : to }
   }
 }
+
+const endOf = (paragraph: ParagraphBlock): WordPosition => ({
+  blockId: paragraph.id,
+  offset: paragraphText(paragraph).length,
+})
 
 /** Stands for all letters of a paragraph that is the same in both documents. */
 const UNCHANGED: Letter = { sign: '' }

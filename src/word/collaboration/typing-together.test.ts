@@ -544,3 +544,36 @@ test.each(amongWords)('%s and whatever somebody else does to the same paragraph 
     expect(texts).toEqual(others)
   }
 })
+
+test.each([1, 2, 3])('three people who begin in one empty line all write lines of their own (%i)', async (seed) => {
+  const pick = random(seed * 6151 + 3)
+  const format = { format: 'docx', capabilities: ['docx-replay:8'] }
+  const service = new TestService({ ...format, random: () => pick(2 ** 30) / 2 ** 30 })
+  const source = openDocument(body('')).save()
+  const people = await Promise.all(
+    ['ann', 'bob', 'cid'].map(async (name) => {
+      const controller = createWordEditorController()
+      await controller.loadView(source.slice())
+      const client = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }))
+      const start = { blockId: paragraphsOf(controller.getDocument())[0]!.id, offset: 0 }
+      controller.execute({ type: 'selection.set', selection: { anchor: start, focus: start } })
+      return { controller, client, lines: [`${name} one`, `${name} two`], keys: `${name} one\r${name} two\r` }
+    }),
+  )
+  while (people.some(({ keys }) => keys)) {
+    const one = people[pick(3)]!
+    if (one.keys) press(one.controller, one.keys[0]!)
+    one.keys = one.keys.slice(1)
+    if (pick(4) === 0) service.step()
+    if (pick(6) === 0) await new Promise((resolve) => setTimeout(resolve))
+  }
+  await service.settle(...people)
+  const texts = people.map(({ controller }) => paragraphsOf(controller.getDocument()).map(paragraphText).join('\r'))
+  expect(texts).toEqual([texts[0], texts[0], texts[0]])
+  for (const { lines } of people) expect(texts[0]).toMatch(new RegExp(`(^|\r)${lines.join('\r')}(\r|$)`))
+  for (let step = 0; people.some(({ controller }) => controller.getSnapshot().history.canUndo); step++) {
+    people[step % 3]!.controller.undo()
+    await service.settle(...people)
+  }
+  for (const { controller } of people) expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual([''])
+})
