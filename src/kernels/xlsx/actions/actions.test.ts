@@ -1258,6 +1258,13 @@ test('formulas filled down beside a table each keep their row of it when it beco
   expect(cellsOf(workbook)).toMatchObject({ C1: '=#REF!', C2: '=$A2', C3: '=$A3', C4: '=#REF!' })
 })
 
+test('a table of headings alone takes in the row below them, without which other programs mend the file', () => {
+  const workbook = workbookOf({ A1: 'Count', B1: 'Sum', A2: 1, A3: 2 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { range: 'A1:B1' } })
+  expect(workbook.introduce().model.worksheets[0]!.tables[0]!.range).toBe('A1:B2')
+})
+
 test('cells keep the colours of their table when it becomes plain cells', () => {
   const own = { value: 2, style: { fill: '#FFEE00', font: { color: '#CC0000' } } }
   const workbook = workbookOf({ A1: 'Count', B1: 'Sum', A2: 1, B2: own, A3: 3, A4: 4 })

@@ -86,6 +86,9 @@ export const tableHandlers: ActionHandlers = {
       if (headerRow && area.top === 0) throw new Error('There is no room for a header row')
       area = { ...area, top: area.top + (headerRow ? -1 : 1) }
     }
+    // Headings and totals alone are no table.
+    const least = area.top + (headerRow ? 1 : 0) + (totalsRow ? 1 : 0)
+    if (area.bottom < least) area = { ...area, bottom: least }
     const edited = context.workbook.edit(sheet.key)
     refuseOverlap(edited, area, table)
     const isMoved = area !== table.area || headerRow !== table.headerRows > 0
