@@ -129,9 +129,8 @@ export function useSlideCommands(
     sections,
     add(layoutId) {
       // Phones add empty slides, where the deck has a layout for these.
-      const isEmpty = isPhone() && layouts.value.some(({ type }) => type === 'blank')
-      const usual = () => (isEmpty ? undefined : followingLayout(layouts.value, selection.slide.value)?.id)
-      const id = layoutId ?? usual()
+      const empty = isPhone() ? layouts.value.find(({ type }) => type === 'blank') : undefined
+      const id = layoutId ?? (empty ?? followingLayout(layouts.value, selection.slide.value))?.id
       if (isPhone() && performance.now() - lastAdded < TAP_LENGTH) return
       lastAdded = performance.now()
       runAndShow([
