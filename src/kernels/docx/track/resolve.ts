@@ -52,6 +52,7 @@ import { markupOf, templateText } from '../read/section'
 import { headerBlock } from '../write/header-footer'
 import { richTextBlocks } from '../write/rich-text'
 import { isControlRange, withPreviousFormats } from './changes'
+import { changesOfFields, withoutGoneFields } from './open-fields'
 import { withPreviousSetup } from './properties'
 import { settleTicks } from './ticks'
 
@@ -192,7 +193,10 @@ function settleControls(nodes: readonly InlineNode[], before: readonly InlineNod
 }
 
 function decideParagraph(paragraph: ParagraphBlock, decision: Decision): ParagraphBlock {
-  const decided = decideInlines(paragraph.children, decision)
+  const goes = ({ revisionId, changeType }: RevisionNode) =>
+    decision.isMeant(revisionId) && !stays(decision, changeType)
+  const settled = decideInlines(paragraph.children, decision)
+  const decided = settled === paragraph.children ? settled : withoutGoneFields(settled, paragraph.children, goes)
   const children = decided === paragraph.children ? decided : settleControls(decided, paragraph.children)
   const next = decideMarkFormat(children === paragraph.children ? paragraph : { ...paragraph, children }, decision)
   const change = paragraph.propertyRevision
@@ -607,7 +611,10 @@ function decideSections(sections: readonly WordSection[], decision: Decision): r
   return isChanged ? out : sections
 }
 
-/** Accepts or rejects pending changes, all of them when no ids are given. Both halves of a move go together. */
+/**
+ * Accepts or rejects pending changes, all of them when no ids are given. Both halves of a move go together, and so does the
+ * code of a field.
+ */
 export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | undefined, accepts: boolean): void {
   const { document } = edit
   const pending = document.revisions.filter((one) => one.status === 'pending')
@@ -615,6 +622,11 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
   if (chosen) {
     const moves = new Set(pending.flatMap((one) => (chosen.has(one.id) && one.move ? [one.move.name] : [])))
     for (const one of pending) if (one.move && moves.has(one.move.name)) chosen.add(one.id)
+    for (const { id, blockId } of pending) {
+      const block = chosen.has(id) && blockId !== undefined ? edit.blocks.find(blockId) : undefined
+      const fields = block?.type === 'paragraph' ? changesOfFields(block.children) : []
+      for (const ids of fields) if (ids.includes(id)) for (const one of ids) chosen.add(one)
+    }
   }
   const isMeant: IsMeant = chosen ? (id) => chosen.has(id) : () => true
   const decision: Decision = { accepts, isMeant, endsWithMove: movedRanges(document, isMeant), joined: new Set() }

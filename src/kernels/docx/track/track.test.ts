@@ -1396,6 +1396,25 @@ test('columns of other widths are one change, also in files that name its author
   }
 })
 
+test.each([
+  ['put round words', 'ins', 'instrText', 'revision.reject'],
+  ['taken off words', 'del', 'delInstrText', 'revision.accept'],
+] as const)('a link that another program has %s goes whole, by whichever of its marks', (_, element, code, type) => {
+  const by = 'w:author="Ann" w:date="2026-01-02T03:04:05Z"'
+  const change = (...marks: string[]) =>
+    `<w:${element} w:id="1" ${by}>${marks.map((one) => `<w:r>${one}</w:r>`).join('')}</w:${element}>`
+  const field = (kind: string) => `<w:fldChar w:fldCharType="${kind}"/>`
+  const link = change(field('begin'), `<w:${code}>HYPERLINK "https://a.test"</w:${code}>`, field('separate'))
+  const file = `<w:p>${link}<w:r><w:t>our terms</w:t></w:r>${change(field('end'))}</w:p>`
+  for (const index of [0, 1, undefined]) {
+    const kernel = openDocument(file)
+    const { revisions } = kernel.document
+    run(kernel, { type, ...(index !== undefined && { revisionIds: [revisions[index]!.id] }) })
+    expect([texts(kernel), kernel.document.revisions]).toEqual([['our terms'], []])
+    expect(documentXml(kernel)).not.toMatch(/fldChar|HYPERLINK/)
+  }
+})
+
 test('a tracked merge of cells is kept, and made or dropped when it is decided', () => {
   const by = 'w:author="Ann" w:date="2026-01-02T03:04:00Z"'
   const row = (merge: string, text: string) =>
