@@ -26,8 +26,7 @@ const marks = [
   ['bold', { sign: '**', element: 'strong' }],
 ] as const
 
-const isCode = (node: InlineNode): boolean =>
-  node.type === 'text' && (node.sourceType === 'markdown:inline-code' || node.format.fontFamily === codeFont)
+const isCode = (node: InlineNode): boolean => node.type === 'text' && node.format.fontFamily === codeFont
 
 const titleOf = (text: string | undefined) => (text ? ` "${text.replaceAll(/["\\]/g, String.raw`\$&`)}"` : '')
 /**
@@ -94,12 +93,19 @@ const withinLine = '['
 /** What stands before the words of a link, where web addresses are words like others. */
 const withinLink = '[['
 
-/** Code right behind code is one piece of it: the signs around each would be read as a part of it. */
-function withJoinedCode(nodes: readonly InlineNode[]): readonly InlineNode[] {
+/** Of another kind than the words around it. */
+const isOwnKind = ({ sourceType }: TextNode) => sourceType === rawTextType || sourceType === softBreakType
+
+/**
+ * Code right behind code is one piece of it: the signs around each would be read as a part of it. So are words: the signs
+ * that they hold may have a meaning only together.
+ */
+function withJoinedTexts(nodes: readonly InlineNode[]): readonly InlineNode[] {
   const joined: InlineNode[] = []
   for (const node of nodes) {
     const last = joined.at(-1)
-    const isNext = last?.type === 'text' && node.type === 'text' && isCode(last) && isCode(node) && !attributesOf(last)
+    const areTexts = last?.type === 'text' && node.type === 'text' && !isOwnKind(last) && !isOwnKind(node)
+    const isNext = areTexts && isCode(last) === isCode(node) && !attributesOf(last)
     const isAlike = (mark: Mark) => isMarked(last!, mark) === isMarked(node, mark)
     if (isNext && tagAround(last) === tagAround(node) && marks.every(([mark]) => isAlike(mark))) {
       joined[joined.length - 1] = { ...node, text: last.text + node.text }
@@ -110,7 +116,7 @@ function withJoinedCode(nodes: readonly InlineNode[]): readonly InlineNode[] {
 
 /** A list of nodes as inline Markdown. Neighbours of one format share their marks. `before` is what they go on from. */
 export function inlineNodesToMarkdown(given: readonly InlineNode[], names?: LinkNames, before = ''): string {
-  const nodes = withJoinedCode(given)
+  const nodes = withJoinedTexts(given)
   const inside = before.startsWith(withinLink) ? withinLink : withinLine
   let text = ''
   for (let index = 0; index < nodes.length;) {

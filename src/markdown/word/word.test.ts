@@ -1743,3 +1743,20 @@ it('items that become numbered beside others of another sign are of one list wit
   expect(marks).toEqual([marks[1], ['1.', '2.', '3.', '4.']])
   for (const { document: opened } of [{ document }, again]) opened.close()
 })
+
+it.each([
+  ['a `bc` d\n', 2, 4, 'a bc d\n'],
+  ['a `bc` d\n', 3, 4, 'a `b`c d\n'],
+])('code that becomes words again loses its marks: %j', async (before, start, end, after) => {
+  const { document, blocks, source } = await openToType(before)
+  const [anchor, focus] = [start, end].map((offset) => ({ blockId: blocks()[0]!.id, offset }))
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.mark('code')
+  expect(source()).toBe(after)
+  document.close()
+})
+
+it('signs that mean something only together are escaped across texts of one look', () => {
+  const children = ['R&a', 'mp;D'].map((text, index) => ({ id: `${index}`, type: 'text', text, format: {} }) as const)
+  expect(blockToMarkdown({ ...plain('p', ''), children })).toBe('R\\&amp;D')
+})

@@ -236,15 +236,16 @@ export class WrittenMarkdown {
       const previous = written.at(-1) ?? old[first - 1]
       // An empty line may stand amid the line breaks between two blocks, or behind that which ends the file.
       const isLine = !next.text && !!previous && !lost.some(heldIn)
-      const gap = isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text)
-      rest[0] = this.countedOn({ ...next, gap }, written, first, end)
+      rest[0] = { ...next, gap: isLine ? next.gap : this.gapBetween(previous, next.block, lost, !next.text) }
     }
     for (let at = 0; at < written.length; at++) written[at] = this.kept(written[at]!, written.slice(0, at), first)
     /** How many blocks behind the changed ones may be read as others now: those of an item, and the next one. */
     let reach = 0
     for (let isItems = true; isItems && reach < rest.length; reach++) {
       isItems = isListText(rest[reach]!.block)
-      rest[reach] = this.kept(rest[reach]!, [...written, ...rest.slice(0, reach)], first)
+      const above = [...written, ...rest.slice(0, reach)]
+      const own = isWhole ? rest[reach]! : this.countedOn(rest[reach]!, above, first, end + reach)
+      rest[reach] = this.kept(own, above, first)
     }
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
@@ -271,7 +272,7 @@ export class WrittenMarkdown {
   private kept(entry: Entry, written: readonly Entry[], first: number): Entry {
     const { block, gap, text, prefix } = entry
     // Empty lines of the page aren't in the source.
-    const isThere = (one: Entry) => one.text !== ''
+    const isThere = (one: Entry) => one.text.trim() !== ''
     let index = first - 1
     while (index > 0 && !isThere(this.entries[index]!)) index--
     const above = written.findLast(isThere) ?? this.entries[index]
@@ -400,7 +401,7 @@ export class WrittenMarkdown {
         written.push({ block, gap, prefix: mark, text: this.withPrefix(blockToMarkdown(block, this.linkNames), mark) })
       } else {
         const gaps = known ? this.gapsOf(first + last + 1, first + index + 1) : []
-        written.push(this.newEntry(block, previous, written, first, gaps, standing(at + 1)))
+        written.push(this.newEntry(block, previous, written, first, gaps, () => standing(at + 1)))
       }
       isAdjacent = !!own
       if (known) last = index
@@ -414,7 +415,7 @@ export class WrittenMarkdown {
     written: readonly Entry[],
     first: number,
     gaps: readonly string[],
-    following: Iterable<Entry>,
+    following: () => Iterable<Entry>,
   ): Entry {
     const says = blockToMarkdown(block, this.linkNames)
     const isBlank = !says && !isListItem(block)
@@ -668,7 +669,7 @@ export class WrittenMarkdown {
     block: ParagraphBlock,
     written: readonly Entry[],
     first: number,
-    following: Iterable<Entry>,
+    following: () => Iterable<Entry>,
   ): string {
     const [type, level] = [listTypeOf(block), levelOf(block)]
     const beside = (item: ItemMark | undefined) => (item?.indent.includes('>') === isQuote(block) ? item : undefined)
@@ -680,7 +681,7 @@ export class WrittenMarkdown {
     const isUsual = widthOf(usual) >= widthOf(needed) && widthOf(usual) < widthOf(needed) + 4 && !usual.includes('>')
     const inner = (isUsual ? usual : needed) + (isQuote(block) && !needed.includes('>') ? '> ' : '')
     // Indented less than the item below, it would take that one in.
-    const below = above ? undefined : beside(this.nextItem(following, level, block.listId))
+    const below = above ? undefined : beside(this.nextItem(following(), level, block.listId))
     const sibling = above ?? (below && widthOf(below.indent) >= widthOf(inner) ? below : undefined)
     const outer = continued(sibling?.indent ?? inner)
     if (sibling?.type !== type) {
@@ -688,7 +689,7 @@ export class WrittenMarkdown {
       return `${outer}${type === 'bullet' ? '-' : number()} `
     }
     if (type === 'bullet') return outer + sibling.mark + sibling.room
-    const next = this.nextNumber(written, first, level, this.nextItem(following, level))
+    const next = this.nextNumber(written, first, level, this.nextItem(following(), level))
     const mark = `${next ?? this.firstNumberOf(block, written, first)}${sibling.mark.slice(-1)}`
     return outer + mark + sibling.room
   }
