@@ -432,6 +432,28 @@ test.each([1, 2, 3, 4])('what is changed about new things never overtakes what m
   }
 })
 
+test.each([
+  ['a list that is sorted by itself', 'A2:A4', 'A1:A4', 'A1 A2 A3 A4'],
+  ['rows that are sorted with others', 'A1:A3', 'A2:A4', 'A1 A2 A4'],
+  ['a row that is sorted with others', 'A1:A4', 'A2', 'A3'],
+])('%s keeps the look that somebody gives it meanwhile', async (_, sorted, range, bold) => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {}))
+  await ann!.client.edit(['a', 'b', 'c', 'd'].map((value, row) => set(`A${row + 1}`, { value }))).done
+  await service.settle()
+  service.disconnect('bob')
+  void ann!.client.edit([sort(sorted)])
+  void bob!.client.edit([{ type: 'range.format', sheet, range, style: { font: { bold: true } } }])
+  await service.settle(ann!)
+  service.reconnect('bob')
+  await service.settle(ann!, bob!)
+  for (const { session } of [ann!, bob!]) {
+    const { cells } = session.getSnapshot().workbook.worksheets[0]!
+    const isBold = (address: string) => cells[address]?.style?.font?.bold === true
+    expect(['A1', 'A2', 'A3', 'A4'].filter(isBold).join(' ')).toBe(bold)
+  }
+})
+
 test.each(['notes', 'sorted list'])(
   'notes beside a list stay with its rows while somebody sorts it; first come the %s',
   async (first) => {

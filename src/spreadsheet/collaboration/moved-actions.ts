@@ -53,6 +53,18 @@ const BESIDE_CELLS =
 /** How cells look: it goes together with whatever others do there. */
 const LOOKS = /^range\.(?:format|borders|cellStyle\.apply)$/
 const ONLY_LOOKS = /^range\.(?:merge|format|borders|cellStyle\.apply)$|^(?:row|column)\.(?:height|width|autofit)/
+
+type Look = Extract<SpreadsheetAction, { readonly type: 'range.format' | 'range.borders' | 'range.cellStyle.apply' }>
+
+const isLook = (action: SpreadsheetAction): action is Look => LOOKS.test(action.type)
+
+/** The cells that get another look, where each row can be found again after somebody has sorted them. */
+function rowsLooked({ range }: Look): CellRange | undefined {
+  if (range.includes(',')) return undefined
+  const area = parseRangeAddress(range)
+  return area.end.row - area.start.row < MOST_ROWS ? area : undefined
+}
+
 /** What is said about cells beside what stands in them. */
 const NOTES: ReadonlySet<string> = new Set(['note.set', 'hyperlink.set', 'comment.add'])
 
@@ -150,7 +162,9 @@ function neededBy(action: SpreadsheetAction): readonly string[] {
   if (BESIDE_CELLS.test(type)) return besideCells(action)
   // Whatever stands there is sorted, and comments follow on those of others.
   if (type === 'range.sort' || type === 'comment.add') return []
-  if (LOOKS.test(type)) return neededOrder(action).filter((scope) => parseScopeId(scope).length > 2)
+  if (isLook(action)) {
+    return rowsLooked(action) ? [] : neededOrder(action).filter((scope) => parseScopeId(scope).length > 2)
+  }
   if (NOTES.has(type)) return cellsFor('notes', action)
   if (LEAVES_CELLS.test(type) || type === 'range.insertCells') return [scopeId(['sheet', sheet], ['rows'])]
   const axis = /^(row|column)\.(?:delete|move)$/.exec(type)?.[1]
@@ -537,6 +551,30 @@ function movedBlock(
 
 const isWithin = (index: number, { from, count }: Stretch) => index >= from && index < from + count
 
+/** Rows take their new look along when somebody sorts them among others, and a list keeps it that is sorted by itself. */
+function movedLook(action: Look, follow: FollowCells, around: MovedSurroundings): unknown {
+  const area = rowsLooked(action)
+  const [sorted, plain] = [true, false].map((isSorted) => area && partsNow(action.sheet, area, follow, isSorted))
+  if (!area || isEqual(sorted, plain)) return movedOnCells(action as unknown as Fields, follow, around)
+  const rowsOf = (parts: readonly BlockPart[] = []) => {
+    const rows = parts.flatMap(({ row }) => Array.from({ length: row.count }, (_, offset) => row.to + offset))
+    return [...new Set(rows)].toSorted((a, b) => a - b)
+  }
+  if (isEqual(rowsOf(sorted), rowsOf(plain))) {
+    const place = follow({ sheetId: action.sheet, range: action.range })
+    return place && (place.range === action.range ? action : { ...action, range: place.range })
+  }
+  // Frames are round all of them.
+  if (action.type === 'range.borders' && !['all', 'none'].includes(action.options.preset ?? '')) return undefined
+  return sorted?.map(({ row, column }) => ({
+    ...action,
+    range: formatRangeAddress({
+      start: { row: row.to, column: column.to },
+      end: { row: row.to + row.count - 1, column: column.to + column.count - 1 },
+    }),
+  }))
+}
+
 type Copy = Extract<SpreadsheetAction, { readonly type: 'range.copy' }>
 
 /** Whether each row gets a copy of another one, which it can be found for when rows have moved. */
@@ -824,6 +862,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
   if (action.type === 'row.delete') return movedDeletion(action, follow, around)
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)
   if (action.type === 'range.setCells') return movedBlock(action, follow, around)
+  if (isLook(action)) return movedLook(action, follow, around)
   if (action.type === 'range.move') return movedCut(action, follow, around)
   if (action.type === 'range.copy') return movedCopy(action, follow, around)
   if (action.type === 'table.update' && action.patch.range !== undefined) {
