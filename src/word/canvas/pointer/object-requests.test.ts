@@ -1,23 +1,47 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type DrawingNode, type TableBlock } from '@/word/model'
-import { columnResizeCommands, drawingResizeCommands, resizeOnPaper } from './object-requests'
+import { columnResizeCommands, drawingResizeCommands, resizeOnPaper, withRoomForText } from './object-requests'
 
-test.each([
-  ['wider', 200, 80, 40],
-  ['lower', 100, 60, 60],
-])('a text box that is higher than in the file because of its text is made %s', (_, widthPx, heightPx, expected) => {
+/** A document with a text box that is 40 pixels high in its file, and 80 on the page. */
+function documentWithBox() {
   const lineHeightRule = { rule: 'exact', pt: 45 } as const
   const textBlocks = [{ ...createParagraph('line', 'Text'), format: { spaceAfterPt: 0 }, lineHeightRule }]
   const textMargins = { left: 0, right: 0, top: 10, bottom: 10 }
   const place = { id: 'box', kind: 'shape', shapeType: 'rectangle', x: 0, y: 0, width: 100, height: 40 } as const
   const elements = [{ ...place, textFit: 'resize', textMargins, textBlocks }]
   const drawing = { id: 'drawing', type: 'inlineDrawing', widthPx: 100, heightPx: 40, elements } as DrawingNode
-  const blocks = [{ ...createParagraph('anchor', ''), children: [drawing] }]
+  return { ...createBlankDocument('test'), blocks: [{ ...createParagraph('anchor', ''), children: [drawing] }] }
+}
+
+test.each([
+  ['wider', 200, 80, 40],
+  ['lower', 100, 60, 60],
+])('a text box that is higher than in the file because of its text is made %s', (_, widthPx, heightPx, expected) => {
   const request = { nodeId: 'drawing', widthPx, heightPx, fromWidthPx: 100, fromHeightPx: 80 }
-  const commands = drawingResizeCommands({ ...createBlankDocument('test'), blocks }, request as never)
+  const commands = drawingResizeCommands(documentWithBox(), request as never)
   expect(commands).toMatchObject([
     { format: { widthPx, heightPx: expected } },
     { changes: { width: widthPx, height: expected } },
+  ])
+})
+
+test('the upper edge of a text box stops at its text, and the lower one stays where it is', () => {
+  const pulled = (heightPx: number, deltaY: number) => {
+    const request = {
+      nodeId: 'drawing',
+      widthPx: 100,
+      heightPx,
+      fromWidthPx: 100,
+      fromHeightPx: 80,
+      deltaX: 0,
+      deltaY,
+    }
+    const { heightPx: height, deltaY: moved } = withRoomForText(documentWithBox(), request)
+    return [height, moved]
+  }
+  expect([pulled(30, 50), pulled(100, -20)]).toEqual([
+    [80, 0],
+    [100, -20],
   ])
 })
 

@@ -4,6 +4,7 @@ import {
   captureClipboardFragment,
   childrenOf,
   type DocxCommand,
+  type DrawingNode,
   findInlineNode,
   findParagraph,
   findTable,
@@ -25,6 +26,7 @@ import {
   tracksChanges,
   twipsOf,
   type WordDocument,
+  type WordDrawingElement,
   type WordPosition,
 } from '@/word/model'
 import {
@@ -60,25 +62,54 @@ export function resizeOnPaper<Request extends Omit<ObjectResizeRequest, 'isAhead
   }
 }
 
+/** What a new size makes of a drawing's elements, which grow alike. */
+function scaledElements(document: WordDocument, drawing: DrawingNode, request: ObjectResizeRequest) {
+  const { widthPx, heightPx, fromWidthPx, fromHeightPx } = request
+  const [byX, byY] = [widthPx / Math.max(1, fromWidthPx), heightPx / Math.max(1, fromHeightPx)]
+  // Charts and diagrams are drawn anew in their frame.
+  return (drawing.advancedObject ? [] : drawing.elements).map((element) => {
+    const box = scaledBox(element, byX, byY)
+    const textFit = textFitAfter(document, element, { ...element, ...box })
+    return { element, changes: { ...box, ...(textFit !== element.textFit && { textFit: textFit ?? null }) } }
+  })
+}
+
+const drawingOf = (document: WordDocument, { nodeId }: ObjectResizeRequest): DrawingNode | undefined => {
+  const node = findInlineNode(document, nodeId)?.node
+  return node?.type === 'inlineDrawing' ? node : undefined
+}
+
+/** A text box is never lower than its text. Where its upper edge is pulled, that one stops, and the lower one stays. */
+export function withRoomForText(document: WordDocument, request: ObjectResizeRequest): ObjectResizeRequest {
+  const { widthPx, heightPx, deltaY } = request
+  const drawing = deltaY > 0 ? drawingOf(document, request) : undefined
+  if (!drawing) return request
+  const shown = drawingAsShown(document, drawing)
+  const elements = scaledElements(document, shown, request).map(({ element, changes }): WordDrawingElement => {
+    const { textFit = element.textFit, ...box } = changes
+    return { ...element, ...box, textFit: textFit ?? undefined }
+  })
+  const needed = drawingAsShown(document, { ...shown, widthPx, heightPx, elements }).heightPx ?? heightPx
+  const missing = Math.max(0, needed - heightPx)
+  return missing > 0 ? { ...request, heightPx: needed, deltaY: deltaY - missing } : request
+}
+
 /** The new size of a drawing, with its elements grown alike. One that is only made wider stays as high as its text needs. */
 export function drawingResizeCommands(document: WordDocument, request: ObjectResizeRequest): DocxCommand[] {
-  const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx } = request
-  const node = findInlineNode(document, drawingId)?.node
-  const [byX, byY] = [widthPx / Math.max(1, fromWidthPx), heightPx / Math.max(1, fromHeightPx)]
-  const drawing = node?.type === 'inlineDrawing' ? node : undefined
+  const { nodeId: drawingId, widthPx, heightPx, fromHeightPx } = request
+  const drawing = drawingOf(document, request)
   const ownHeight = Math.abs(heightPx - fromHeightPx) < 0.5 ? drawing?.heightPx : undefined
   const shown = drawing && ownHeight === undefined ? drawingAsShown(document, drawing) : drawing
-  // Charts and diagrams are drawn anew in their frame.
-  const elements = shown?.advancedObject ? [] : (shown?.elements ?? [])
   return [
     { type: 'drawing.format', drawingId, format: { widthPx, heightPx: ownHeight ?? heightPx } },
-    ...elements.map((element): DocxCommand => {
-      const { id: elementId } = element
-      const box = scaledBox(element, byX, byY)
-      const textFit = textFitAfter(document, element, { ...element, ...box })
-      const changes = { ...box, ...(textFit !== element.textFit && { textFit: textFit ?? null }) }
-      return { type: 'drawing.element.update', drawingId, elementId, changes }
-    }),
+    ...(shown ? scaledElements(document, shown, request) : []).map(
+      ({ element: { id: elementId }, changes }): DocxCommand => ({
+        type: 'drawing.element.update',
+        drawingId,
+        elementId,
+        changes,
+      }),
+    ),
   ]
 }
 
@@ -662,7 +693,7 @@ export function createObjectRequests({
       const found = nodeOf(shown.nodeId)
       if (!found || !props.document) return
       const { node } = found
-      const request = resizeOnPaper(shown, node as PictureNode)
+      const request = withRoomForText(props.document, resizeOnPaper(shown, node as PictureNode))
       const { widthPx, heightPx, deltaX, deltaY } = request
       const isDrawing = node.type === 'inlineDrawing'
       const commands = isDrawing ? drawingResizeCommands(props.document, request) : []
