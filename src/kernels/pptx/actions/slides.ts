@@ -45,7 +45,7 @@ import { changedTheme, themeOnGrounds } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
 import { resizedDiagram } from '../smart-art/slide-diagram'
 import type { ActionTable } from './action'
-import { builtInLayouts } from './built-in-layouts'
+import { builtInLayouts, LAYOUT_TYPES } from './built-in-layouts'
 import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
@@ -393,7 +393,12 @@ export const slideActions: ActionTable = {
 
   applySlideLayout(edit, { slideId, layout, newElementIds }) {
     const given = new GivenIds(newElementIds)
-    const found = edit.deck.layouts?.find(({ id }) => id === layout)
+    const { layouts = [] } = edit.deck
+    // The deck's own look goes before the built-in one of that name, best that of the slide's master.
+    const named = layouts.filter(({ type }) => type !== undefined && type === LAYOUT_TYPES[layout])
+    const masterId = layoutOf(edit.deck, edit.slide(slideId))?.masterId
+    const own = named.find((one) => one.masterId === masterId) ?? named[0]
+    const found = layouts.find(({ id }) => id === layout) ?? own
     if (found) return applyLayout(edit, slideId, found, 'choose', given)
     applyBuiltIn(edit, slideId, layout, given)
   },

@@ -24,3 +24,12 @@ test('lines whose bullet was taken away stay without one, also by way of a layou
   choose('obj')
   expect(line()).toEqual(plain)
 })
+
+test('a layout that is named as a built-in one is the deck’s own, with its placeholders', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[0]!
+  deck.run({ type: 'applySlideLayout', slideId, layout: 'twoContent' })
+  const { layoutId, elements } = deck.model.slides[0]!
+  expect(deck.model.layouts!.find(({ id }) => id === layoutId)!.type).toBe('twoObj')
+  expect(elements.filter(({ placeholder }) => placeholder?.type === 'obj')).toHaveLength(2)
+})
