@@ -1258,6 +1258,19 @@ test('formulas filled down beside a table each keep their row of it when it beco
   expect(cellsOf(workbook)).toMatchObject({ C1: '=#REF!', C2: '=$A2', C3: '=$A3', C4: '=#REF!' })
 })
 
+test('the filter of a table goes with its headings', () => {
+  const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
+  const criteria = { values: [2] }
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' })
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A3', column: 0, criteria })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { headerRow: false } })
+  expect(workbook.introduce().model.worksheets[0]!.autoFilter).toBeUndefined()
+  expect(query(workbook, { type: 'sheet.filteredRows', sheet })).toEqual([])
+  expect(() => change(workbook, { type: 'filter.apply', sheet, range: 'A2:A3', column: 0, criteria })).toThrow(
+    'overlaps',
+  )
+})
+
 test('a table of headings alone takes in the row below them, without which other programs mend the file', () => {
   const workbook = workbookOf({ A1: 'Count', B1: 'Sum', A2: 1, A3: 2 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })

@@ -7,7 +7,7 @@ import {
 } from '@/spreadsheet/session/model'
 import type { Steps } from '@/kernels/frame'
 import { areaName, parseArea } from '../package/references'
-import { filteredArea } from '../package/sheet-filters'
+import { filteredArea, filterOfTable } from '../package/sheet-filters'
 import { cellColors } from '../query/column-contents'
 import {
   type Area,
@@ -19,6 +19,7 @@ import {
   PAGE_ROWS,
   type Scalar,
   type Sheet,
+  type SheetTable,
   WHOLE_SHEET,
 } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf, columnOf } from './context'
@@ -38,7 +39,9 @@ export const filterHandlers: ActionHandlers = {
     const columns = { ...known.find((filter) => filter.range === name)?.columns }
     if (Object.keys(criteria).length) columns[column] = criteria
     else delete columns[column]
-    const isOfTable = (filtered: string) => sheet.tables.some((table) => areaName(filteredArea(table)) === filtered)
+    // Files have no filter for a table without headings.
+    const isOfTable = (filtered: string) =>
+      sheet.tables.some((table) => table.headerRows > 0 && areaName(filteredArea(table)) === filtered)
     // A table has a filter of its own, so that another one over some of its rows would hide them for good.
     const other = isOfTable(name) ? undefined : sheet.tables.find((table) => intersection(table.area, area))
     if (other) throw new Error(`The range overlaps the table "${other.name}"`)
@@ -84,6 +87,15 @@ export const filterHandlers: ActionHandlers = {
     yield* filterRows(context, sheet)
     return 1
   },
+}
+
+/** Takes the filter of a table away and shows its rows. */
+export function* removeTableFilter(context: ActionContext, sheet: Sheet, table: SheetTable): Steps<void> {
+  const filter = filterOfTable(sheet, table)
+  if (!filter) return
+  const left = filtersOf(sheet.settings).filter((one) => one !== filter)
+  setFilters(context, sheet, left)
+  yield* filterRows(context, sheet)
 }
 
 /** The first is the one that the sheet tells of. */

@@ -13,6 +13,7 @@ import { type Area, intersection, type Sheet, type SheetTable, type TableColumnR
 import { effectiveStyle, ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { removeTableFilter } from './filters'
 import { followChange } from './follow-change'
 import { changeCells } from './structure'
 import { formulaOfAll, headingText, takeInRows, withoutTotal } from './table-growth'
@@ -90,6 +91,8 @@ export const tableHandlers: ActionHandlers = {
     const least = area.top + (headerRow ? 1 : 0) + (totalsRow ? 1 : 0)
     if (area.bottom < least) area = { ...area, bottom: least }
     const edited = context.workbook.edit(sheet.key)
+    // Its buttons stand in the headings.
+    if (!headerRow && table.headerRows > 0) yield* removeTableFilter(context, edited, table)
     refuseOverlap(edited, area, table)
     const isMoved = area !== table.area || headerRow !== table.headerRows > 0
     const next: SheetTable = {
