@@ -608,6 +608,8 @@ test('what a chart shows is told in the words that change it', async () => {
     patch: { series: [{ ...chart.series[0], values: [3, 9] }] },
   })
   expect((await chartNow()).chart.series).toEqual([{ ...series[0], values: [3, 9] }])
+  await write({ type: 'drawing.chart.update', drawingId: id, patch: { kind: 'area' } })
+  expect((await chartNow()).chart.kind).toBe('area')
 })
 
 test('a drawing is captioned below the paragraph that it stands in', async () => {

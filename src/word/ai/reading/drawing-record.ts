@@ -1,4 +1,4 @@
-import type { DrawingmlChartModel } from '@/graphics/charts'
+import { chartKind, type DrawingmlChartModel } from '@/graphics/charts'
 import { drawingmlDiagramSemanticTree } from '@/graphics/smartart'
 import { type AdvancedObject, blockPlainText, type DrawingNode, type WordDrawingElement } from '@/word/model'
 import { defined } from './table-layout'
@@ -50,7 +50,7 @@ function chartRecord({ advancedObject }: DrawingNode): Fields | undefined {
   const { kind, rawType, title, series = [] } = (advancedObject.data ?? {}) as Partial<DrawingmlChartModel>
   const count = series.reduce((sum, { values }) => sum + values.length, 0)
   return defined({
-    kind: kind === 'unsupported' ? rawType : kind,
+    kind: kind === 'unsupported' ? (chartKind(rawType)?.name ?? rawType) : kind,
     title,
     series: series.map(({ name, categories, values }) =>
       defined({ name, ...(count > MOST_VALUES ? { valueCount: values.length } : { categories, values }) }),
