@@ -2731,3 +2731,12 @@ test('the first row of a list without headers is shown again when its filter is 
   const [state] = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets
   expect(state).toMatchObject({ hiddenRows: [], autoFilter: { hasHeader: false } })
 })
+
+test('subtotals of columns beside a filtered list count its shown rows, and all once its filter is smaller', () => {
+  const cells = { A1: 'Town', A2: 'Ulm', A3: 'Bern', A4: 'Ulm', E2: 1, E3: 2, E4: 4, G9: '=SUBTOTAL(109,E2:E4)' }
+  const workbook = workbookOf(cells)
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: ['Ulm'] } })
+  expect(valuesOf(workbook).G9).toBe(5)
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A2' })
+  expect(valuesOf(workbook).G9).toBe(7)
+})

@@ -165,9 +165,8 @@ export function* filterRows(context: ActionContext, { key }: Sheet): Steps<numbe
     if (!count++) first = row
     end = row
   }
-  // Subtotals leave out rows that a filter hides.
-  const only = filters.length === 1 ? parseArea(filters[0]!.range) : undefined
-  if (count) dirty.addArea(key, only ?? { ...WHOLE_SHEET, top: first, bottom: end })
+  // Subtotals leave out rows that a filter hides, also in columns beside the filtered ones.
+  if (count) dirty.addArea(key, { ...WHOLE_SHEET, top: first, bottom: end })
   return Math.max(count, 1)
 }
 
