@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { computed, defineComponent, h, shallowRef } from 'vue'
 import { provideThemeColors, themePalette } from '@/ui/ribbon'
 import { applyDrawingmlSmartArtOperation, createDrawingmlSmartArt, drawingmlSmartArtOutline } from '..'
+import { nodePicture } from './node-picture'
 import UiSmartArtEditorDialog from './UiSmartArtEditorDialog.vue'
 
 function edit(
@@ -142,4 +143,17 @@ test("colours are the document's own, and a step back takes them away", async ()
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(steps).toEqual([{ type: 'appearance.patch', appearance: { colorDefinitionId: 'accent1_2' } }, false])
   owner.unmount()
+})
+
+test('a photo for a shape of a diagram is cut to its proportions, and no longer squeezed into it', async () => {
+  const canvas = new OffscreenCanvas(300, 400)
+  canvas.getContext('2d')!.fillRect(0, 0, 300, 400)
+  const photo = await canvas.convertToBlob({ type: 'image/jpeg' })
+  const items = ['Ann', 'Bob'].map((text) => ({ id: text, text }))
+  const smartArt = createDrawingmlSmartArt('test', { layout: 'pList1', items })
+  const { id } = smartArt.data.nodes!.find(({ text }) => text === 'Bob')!
+  const picture = await nodePicture(photo, smartArt, id!, { width: 600, height: 400 })
+  const { width, height } = await createImageBitmap(picture)
+  expect(width).toBe(300)
+  expect(width / height).toBeGreaterThan(1.3)
 })
