@@ -4,6 +4,7 @@ import { defineConfig } from 'vite'
 import { contentSecurity } from './tools/content-security.ts'
 import { kernels } from './tools/kernels.ts'
 import { pdfData } from './tools/pdf-data.ts'
+import { pdfWorker } from './tools/pdf-worker.ts'
 import { releasedLayers } from './tools/released-layers.ts'
 import { root } from './tools/root.mjs'
 import { wholeOverlays } from './tools/whole-overlays.ts'
@@ -13,7 +14,7 @@ export const alias = { '@': join(root, 'src') }
 export default defineConfig({
   base: './',
   resolve: { alias },
-  plugins: [vue(), kernels(), pdfData(), contentSecurity(), releasedLayers(), wholeOverlays()],
+  plugins: [vue(), kernels(), pdfData(), pdfWorker(), contentSecurity(), releasedLayers(), wholeOverlays()],
   worker: {
     format: 'es',
     plugins: () => [vue(), kernels({ emit: false }), pdfData({ emit: false })],

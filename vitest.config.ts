@@ -6,6 +6,7 @@ import { defineConfig } from 'vitest/config'
 import { chromiumForTests } from './tools/chromium.mjs'
 import { kernels, suiteKernels } from './tools/kernels.ts'
 import { pdfData } from './tools/pdf-data.ts'
+import { pdfWorker } from './tools/pdf-worker.ts'
 import { alias } from './vite.config.ts'
 
 /**
@@ -19,6 +20,7 @@ export default defineConfig({
   plugins: [
     kernels({ entries: { ...suiteKernels(), 'echo-kernel': './src/core/kernels/echo.fixture.ts' } }),
     pdfData(),
+    pdfWorker(),
   ],
   test: {
     // Browsers and Node have so many each, and seldom all have something to do.

@@ -35,3 +35,23 @@ test('on a large plan, whose units are several points long, text is selected and
   expect(blocks[0]!.bbox).toMatchObject({ x: 0.25, width: expect.closeTo(letters / 200, 3) })
   await pdf.destroy()
 })
+
+test('Arabic words keep the order of letters that one sign stands for', async () => {
+  const file = await PDFDocument.create()
+  const sheet = file.addPage([200, 100])
+  const { context } = file
+  const map = `1 begincodespacerange <00> <FF> endcodespacerange
+    3 beginbfchar <41> <0639> <42> <06440627> <43> <062A> endbfchar`
+  const font = {
+    Type: 'Font',
+    Subtype: 'Type1',
+    BaseFont: 'Helvetica',
+    ToUnicode: context.register(context.stream(map)),
+  }
+  sheet.node.setFontDictionary(PDFName.of('F'), context.register(context.obj(font)))
+  // As it is seen, from the left.
+  sheet.node.addContentStream(context.register(context.stream('BT /F 20 Tf 20 50 Td (CBA) Tj ET')))
+  const pdf = await openPdfDocument(await file.save())
+  expect((await pdf.getPage(1)).blocks[0]!.text).toBe('علات')
+  await pdf.destroy()
+})
