@@ -89,3 +89,28 @@ test('a text gets another size while it is typed or later, and new ones have it 
   expect(edit.value!.size).toBe(24)
   scope.stop()
 })
+
+test('a text that fills several lines runs on when it is larger or gets more words, and stays as it is otherwise', () => {
+  const { edit, open, type, changeSize, settle, page, scope } = startTyping()
+  const element = () => page.value!.layers[0]!.elements.at(-1) as TextElement
+  const words = 'The light reactions need water and give off oxygen, which we breathe and which burns wood'
+  open({ x: 300, y: 20 }, undefined, '#000000')
+  type(words)
+  settle()
+  const before = element()
+  const lines = before.text.split('\n')
+  expect(lines.length).toBeGreaterThan(1)
+  open({ x: 301, y: 20 + 16 * 1.35 + 5 }, before, '#000000')
+  expect(edit.value).toMatchObject({ text: words, caret: lines[0]!.length })
+  settle()
+  expect(element()).toBe(before)
+  open({ x: 301, y: 25 }, before, '#000000')
+  changeSize(1)
+  settle()
+  const widths = element()
+    .text.split('\n')
+    .slice(0, -1)
+    .map(({ length }) => length)
+  expect(Math.min(...widths)).toBeGreaterThan(Math.max(...widths) / 2)
+  scope.stop()
+})

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { isInfiniteBoard, newNotebookId, type NotebookPage, type Point, type TextElement } from '../model'
-import { breakLines, letterAt, textSize } from '../render'
+import { breakLines, joinLines, letterAt, textSize } from '../render'
 import { addToPage, changeElements } from './page-commands'
 import type { OpenNotebook } from './use-notebook'
 
@@ -25,6 +25,13 @@ const LONGEST_WAIT = 10_000
 /** Beside the edge a few letters still stand next to each other. */
 const roomAt = (page: NotebookPage, x: number, size: number) => Math.max(page.width - x - size, size * 3)
 
+/** The same place in a text that lacks some of the line breaks. */
+function placeIn(joined: string, text: string, letter: number): number {
+  let place = 0
+  for (const sign of text.slice(0, letter)) if (joined.startsWith(sign, place)) place += sign.length
+  return place
+}
+
 /** The text that is being typed on the page. It becomes part of the notebook in each pause, and when typing ends. */
 export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
   const edit = shallowRef<TextEdit>()
@@ -37,11 +44,12 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     const { value: page } = notebook.page
     if (!page) return
     const { x, y } = point
-    const text = element ?? { id: newNotebookId(), x, y, text: '', size: usualSize, color }
-    const room = isInfiniteBoard(page) ? Infinity : roomAt(page, text.x, text.size)
+    const written = element ?? { id: newNotebookId(), x, y, text: '', size: usualSize, color }
+    const room = isInfiniteBoard(page) ? Infinity : roomAt(page, written.x, written.size)
     const begun = element ? {} : { start: { x, y } }
-    const caret = element ? letterAt(text, point) : words.length
-    edit.value = { ...text, ...begun, pageId: page.id, isNew: !element, room, caret }
+    const text = element && room < Infinity ? joinLines(element) : written.text
+    const caret = element ? placeIn(text, element.text, letterAt(element, point)) : words.length
+    edit.value = { ...written, ...begun, text, pageId: page.id, isNew: !element, room, caret }
     if (words) type(words)
   }
 
@@ -76,7 +84,8 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     if (!page || (isNew && !hasText)) return
     const written = writtenOn(page, typed)
     const before = written?.kind === 'text' ? written : undefined
-    const text = before?.text === fields.text ? fields.text : breakLines(fields, room)
+    const isSame = before?.size === fields.size && [before.text, joinLines(before)].includes(fields.text)
+    const text = isSame ? before.text : breakLines(fields, room)
     if (before?.text === text && before.color === fields.color && before.size === fields.size) return
     if (isNew && !page.layers.some(({ visible }) => visible)) {
       refuseHidden()

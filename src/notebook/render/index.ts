@@ -10,4 +10,4 @@ export {
 } from './painter'
 export { captureNotesBoardPreview, captureNotesPreview, type PaperCanvas } from './previews'
 export { pageToSvg, strokeToSvg } from './svg'
-export { breakLines, letterAt, textSize } from './text-lines'
+export { breakLines, joinLines, letterAt, textSize } from './text-lines'

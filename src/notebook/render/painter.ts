@@ -153,7 +153,7 @@ export function drawNotebookText(context: CanvasRenderingContext2D, text: TextEl
   for (const [index, line] of text.text.split('\n').entries()) {
     // Whichever way it is read, it begins at the box's left edge.
     context.direction = beginsRightToLeft(line) ? 'rtl' : 'ltr'
-    context.fillText(line, text.x, text.y + text.size + index * text.size * LINE_HEIGHT)
+    context.fillText(line.trimEnd(), text.x, text.y + text.size + index * text.size * LINE_HEIGHT)
   }
 }
 

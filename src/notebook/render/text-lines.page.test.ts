@@ -1,16 +1,25 @@
 import { expect, test } from 'vitest'
-import { breakLines, letterAt } from './text-lines'
+import { breakLines, joinLines, letterAt } from './text-lines'
 
 const text = (words: string) => ({ x: 100, y: 50, size: 20, text: words })
 
 test.each([
   ['Short', 200, 'Short'],
-  ['We count the seconds throughout', 240, 'We count the seconds\nthroughout'],
+  ['We count the seconds throughout', 240, 'We count the seconds \nthroughout'],
   ['Kept\n  as it   was ', 200, 'Kept\n  as it   was '],
-  ['Incomprehensibilities stay whole', 60, 'Incomprehensibilities\nstay\nwhole'],
+  ['Incomprehensibilities stay whole', 60, 'Incomprehensibilities \nstay \nwhole'],
   ['A board has room for everything that is typed', Infinity, 'A board has room for everything that is typed'],
 ])('%j has room for its lines', (words, room, lines) => {
   expect(breakLines(text(words), room)).toBe(lines)
+})
+
+test.each([
+  ['We count the seconds throughout the whole night', 240],
+  ['Milk \nBread \nSomething sweet', 400],
+  ['A heading\nand below it words that go on', 200],
+])('only the breaks that the room made are taken out again: %j', (words, room) => {
+  const broken = breakLines(text(words), room)
+  expect(joinLines(text(broken))).toBe(words.replaceAll(' \n', '\n'))
 })
 
 test.each([

@@ -12,28 +12,50 @@ function ruler(text: TypedText): (piece: string) => number {
   return (piece) => measuring!.measureText(piece).width
 }
 
-/** The text with breaks between its words, so that no line is wider than the room. A word alone may be. */
+/**
+ * The text with breaks between its words, so that no line is wider than the room. A word alone may be. Behind the blank
+ * between them, by which `joinLines` knows such a break: those that somebody made have none before them.
+ */
 export function breakLines(text: TypedText, room: number): string {
   const widthOf = ruler(text)
   return text.text
+    .replaceAll(/(?<=\S)[^\S\n]+\n/g, '\n')
     .split('\n')
     .map((line) => {
       const lines = ['']
       for (const word of line.match(/\s*\S+|\s+$/g) ?? []) {
         const longer = lines.at(-1)! + word
         if (!lines.at(-1)!.trim() || widthOf(longer.trimEnd()) <= room) lines[lines.length - 1] = longer
-        else lines.push(word.trimStart())
+        else {
+          const start = word.trimStart()
+          lines[lines.length - 1] += word.slice(0, word.length - start.length)
+          lines.push(start)
+        }
       }
       return lines.join('\n')
     })
     .join('\n')
 }
 
+/** The text without the breaks that only its room made: another size or other words break it elsewhere. */
+export function joinLines(text: TypedText): string {
+  const widthOf = ruler(text)
+  const lines = text.text.split('\n')
+  const widest = Math.max(...lines.map((line) => widthOf(line.trimEnd())))
+  return lines.reduce((joined, line, index) => {
+    const above = lines[index - 1]!
+    const [word = ''] = /^\S+/.exec(line) ?? []
+    // Older texts may have a blank before breaks that somebody made.
+    const isMade = !/\S\s+$/.test(above) || !word || widthOf(above + word) <= widest
+    return joined + (isMade ? '\n' : '') + line
+  })
+}
+
 /** The room that the text takes as it is drawn, in page points. */
 export function textSize(text: TypedText): { readonly width: number; readonly height: number } {
   const widthOf = ruler(text)
   const lines = text.text.split('\n')
-  const width = lines.reduce((widest, line) => Math.max(widest, widthOf(line)), 0)
+  const width = lines.reduce((widest, line) => Math.max(widest, widthOf(line.trimEnd())), 0)
   return { width, height: lines.length * text.size * LINE_HEIGHT }
 }
 
