@@ -252,6 +252,15 @@ test('applications change what members of groups say, and join new shapes to cop
   expect(found).toMatchObject({ values: [{ total: 1, matches: [{ elementId: 'shape-5', memberId: 'shape-9' }] }] })
 })
 
+test('an application that moves a lane is told what it leaves behind', async () => {
+  const lane = shape(1, { shapeType: 'crossFunctionalSwimlane', x: 0, y: 0, width: 600, height: 200 })
+  const step = shape(2, { x: 200, y: 80 })
+  const move = (...elementIds: string[]) =>
+    call({}, [lane, step], { type: 'elements.move', pageId: 0, elementIds, dx: 0, dy: 300 } as never)
+  expect((await move('shape-1')).result.notes).toEqual([expect.stringContaining('stayed where it was: shape-2.')])
+  expect((await move('shape-1', 'shape-2')).result).not.toHaveProperty('notes')
+})
+
 test('copies hold on to copies', () => {
   const place = { x: 0, y: 0, width: 1, height: 1, zIndex: 3, path: 'M 0 0 L 1 1' }
   const ends = { fromShapeId: 1, toShapeId: 2 }

@@ -282,12 +282,17 @@ export const VSDX_WRITE_COMMANDS: Readonly<Record<string, WriteRow>> = {
     'Move elements with the connectors between them to another page.',
     { pageId, targetPageId: integer(), elementIds },
   ),
-  'elements.move': row('arrange', 'Move elements', 'Shift elements by a distance in pixels.', {
-    pageId,
-    elementIds,
-    dx: ref('coordinate'),
-    dy: ref('coordinate'),
-  }),
+  'elements.move': row(
+    'arrange',
+    'Move elements',
+    'Shift elements by a distance in pixels. What stands on a lane or in a container only goes along when it is named.',
+    {
+      pageId,
+      elementIds,
+      dx: ref('coordinate'),
+      dy: ref('coordinate'),
+    },
+  ),
   'elements.align': row(
     'arrange',
     'Align elements',

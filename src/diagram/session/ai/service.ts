@@ -12,6 +12,7 @@ import {
 import { BUILT_IN_STENCILS } from '../../stencils'
 import type { TransactionOptions, VsdxKernelEditorSession } from '../session'
 import { refusalOf, vsdxAiError } from './error'
+import { notesOnLeftBehind } from './left-behind'
 import { planCommand } from './plan'
 import {
   COORDINATES,
@@ -130,7 +131,9 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       }
       if (!isDryRun) options.assertTypingStays?.(plans.flatMap(({ actions }) => actions))
       const isBesideTyping = options.isPersonTyping?.() === true
-      return commit(session, commands, plans, execute, { actorId: actor?.id, isBesideTyping })
+      const notes = notesOnLeftBehind(session.peekPages(), commands)
+      const receipt = commit(session, commands, plans, execute, { actorId: actor?.id, isBesideTyping })
+      return notes.length ? { ...receipt, notes } : receipt
     },
     ...(permission && { permission }),
     ...(hostCommands && { hostCommands }),
