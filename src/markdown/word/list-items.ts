@@ -151,8 +151,21 @@ export function listAround(blocks: readonly WordBlock[], blockId: string, passes
   return blocks.slice(start, end)
 }
 
+/** The further words of items that move in go with them. */
+function furtherWords(blocks: readonly WordBlock[], itemIds: readonly string[]): DocxCommand[] {
+  let item: ParagraphBlock | undefined
+  return blocks.flatMap((block): DocxCommand[] => {
+    if (!isListText(block)) item = isListItem(block) && itemIds.includes(block.id) ? block : undefined
+    if (!item || block === item || outerLevelOf(block) !== levelOf(item)) return []
+    return [{ type: 'paragraph.format', blockIds: [block.id], format: itemTextFormat(levelOf(item) + 1) }]
+  })
+}
+
 /** Whoever moves out joins the items there, whatever their marks are. Nobody moves in without an item to stand below. */
-export function moveItems({ blocks }: WordDocument, command: DocxCommand<'paragraph.list'>): DocxCommand[] {
+export function moveItems(
+  { blocks }: Pick<WordDocument, 'blocks'>,
+  command: DocxCommand<'paragraph.list'>,
+): DocxCommand[] {
   const { action, blockIds } = command
   if (action !== 'promote' && action !== 'demote') return [command]
   const items = listAround(blocks, blockIds[0] ?? '').filter(isListItem)
@@ -162,7 +175,15 @@ export function moveItems({ blocks }: WordDocument, command: DocxCommand<'paragr
     const above = items[first - 1]
     // Below an item of a quote it would be quoted, too.
     const isBeside = (above?.styleId === markdownStyleIds.quote) === (items[first]!.styleId === markdownStyleIds.quote)
-    return above && isBeside && levelOf(above) >= levelOf(items[first]!) ? [command] : []
+    const isMoving = above && isBeside && levelOf(above) >= levelOf(items[first]!)
+    const [own, others] = [true, false].map((isOwn) =>
+      blockIds.filter((id) => items.some((item) => item.id === id) === isOwn),
+    )
+    return [
+      ...(isMoving ? [{ ...command, blockIds: own! }, ...furtherWords(blocks, own!)] : []),
+      // Other lists have their own first item.
+      ...(others!.length ? moveItems({ blocks }, { ...command, blockIds: others! }) : []),
+    ]
   }
   return blockIds.map((id) => {
     const index = items.findIndex((item) => item.id === id)

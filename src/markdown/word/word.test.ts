@@ -1760,3 +1760,24 @@ it('signs that mean something only together are escaped across texts of one look
   const children = ['R&a', 'mp;D'].map((text, index) => ({ id: `${index}`, type: 'text', text, format: {} }) as const)
   expect(blockToMarkdown({ ...plain('p', ''), children })).toBe('R\\&amp;D')
 })
+
+it('what else an item says moves in with it', async () => {
+  const { document, blocks, source } = await openToType('1. a\n2. b\n\n   c\n3. d\n')
+  const at = { blockId: blocks()[1]!.id, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  document.changeListLevel('demote')
+  expect(source()).toBe('1. a\n   1. b\n\n      c\n\n2. d\n')
+  document.step('undo')
+  expect(source()).toBe('1. a\n2. b\n\n   c\n3. d\n')
+  document.close()
+})
+
+it.each([
+  ['| a |\n| --- |\n\nb\n| c |\n| --- |\n', '| a |\n| --- |\n\n| c |\n| --- |\n'],
+  ['- a\n\nb\n| c |\n| --- |\n', '- a\n\n| c |\n| --- |\n'],
+])('a table stays one when the words above it go: %j', async (before, after) => {
+  const { document, blocks, source } = await openToType(before)
+  document.write([{ type: 'paragraph.delete', blockIds: [blocks()[1]!.id] }])
+  expect(source()).toBe(after)
+  document.close()
+})

@@ -244,8 +244,7 @@ export class WrittenMarkdown {
     for (let isItems = true; isItems && reach < rest.length; reach++) {
       isItems = isListText(rest[reach]!.block)
       const above = [...written, ...rest.slice(0, reach)]
-      const own = isWhole ? rest[reach]! : this.countedOn(rest[reach]!, above, first, end + reach)
-      rest[reach] = this.kept(own, above, first)
+      rest[reach] = this.kept(this.countedOn(rest[reach]!, above, first, end + reach), above, first)
     }
     const kept = old.slice(0, first)
     const start = this.head.length + lengthOf(kept)
@@ -284,6 +283,12 @@ export class WrittenMarkdown {
     if (isOpen && !isListItem(block) && isWords(entry) && /^\r?\n$/.test(gap)) {
       const goesOn = !isQuote(block) || isQuote(above.block)
       return goesOn ? { ...entry, gap: this.gapBetween(above, block, []) } : entry
+    }
+    // Lines of a table right below another one, or below an item, would belong to that.
+    const isOutside = isInList(above.block) && widthOf(prefix) < widthOf(continued(above.prefix))
+    const takesRows = !markOf(prefix) && (above.block.type === 'table' || isOutside)
+    if (block.type === 'table' && takesRows && /^\r?\n$/.test(gap)) {
+      return { ...entry, gap: this.gapBetween(above, block, []) }
     }
     if (above.block.type !== 'paragraph') return entry
     const level = outerLevelOf(block)
@@ -548,8 +553,10 @@ export class WrittenMarkdown {
     const [, digits, room] = /(\d+)([.)][ \t]*)$/.exec(prefix) ?? []
     // With a wider number, what stands below its words would stand outside.
     if (!number || !digits || Number(number) === Number(digits) || number.length > digits.length) return entry
-    const isParted = this.itemBefore([], end, 0) && !this.itemBefore(written, first, 0)
-    if (!isParted || !isListItem(block) || levelOf(block) > 0) return entry
+    const [wasNext, isNext] = [this.itemBefore([], end, 0), this.itemBefore(written, first, 0)].map(
+      (item) => item?.type === 'decimal',
+    )
+    if (!wasNext || isNext || !isListItem(block) || levelOf(block) > 0) return entry
     const own = prefix.slice(0, -(digits.length + room!.length)) + number + room
     return { ...entry, prefix: own, text: own + text.slice(prefix.length) }
   }
