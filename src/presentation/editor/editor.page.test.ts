@@ -1125,6 +1125,14 @@ test('a double click on words just below the frame of another text means these w
   const { bottom } = document.querySelector('.qrn-kit-ui-selection-overlay')!.getBoundingClientRect()
   const boats = page.getByRole('application').getByText('Boats').last()
   const { top } = boats.element().getBoundingClientRect()
+  // On the frame itself, that other text is moved.
+  const sourcePosition = { x: 20, y: bottom + 1 - top }
+  const targetPosition = { x: 80, y: sourcePosition.y }
+  await userEvent.dragAndDrop(boats, boats, { sourcePosition, targetPosition, force: true })
+  const areMoved = () => wrapper.vm.getDocument()!.slides[0]!.elements.map((one) => one.x > x + 20)
+  await expect.poll(areMoved).toEqual([true, false])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await text.dblClick()
   await boats.dblClick({ position: { x: 20, y: bottom + 3 - top }, force: true })
   await userEvent.keyboard('Ferries')
   const words = () =>

@@ -653,7 +653,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const isOnLine = near.some((element) => isWithin(element, reach / 3) && !isWithin(element, -reach / 3))
     const hit = hitAt(view.sheet.value!, selection.slide.value!, event)
     if (hit && selected.includes(hit.element)) return isTouch || isOnLine || !hit.isLetter || hit.cell !== undefined
-    return near.some((element) => isWithin(element, 0)) || !hit?.isText || isBlank(hit.element)
+    return isOnLine || near.some((element) => isWithin(element, 0)) || !hit?.isText || isBlank(hit.element)
   }
 
   /** On an object that lies over the text that is typed in, whose copy takes the pointer. */
