@@ -304,7 +304,9 @@ test('a change without a mark in the format can be refused while changes are tra
   const before = editor.getDocument()
   expect(() => editor.execute(newSection, { refusesUnmarked: true })).toThrow('has no mark')
   expect(editor.getDocument()).toBe(before)
-  editor.execute(insert('p1', 0, 'x'), { refusesUnmarked: true })
+  const end = { blockId: 'p1', offset: 1 }
+  const select = { type: 'selection.set', selection: { anchor: end, focus: end } } as const
+  editor.transact([insert('p1', 0, 'x'), select], { refusesUnmarked: true })
   editor.execute(newSection, { untracked: true, refusesUnmarked: true })
   expect(editor.getDocument().sections).toHaveLength(2)
   // Where it may not be made anyway, nobody is asked whether it shall.

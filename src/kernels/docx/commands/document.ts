@@ -93,9 +93,8 @@ export const documentCommands = {
     edit.affected.add('word-document')
   },
 
-  /** Beside the changes of a gesture: what is selected after them. */
+  /** Beside the changes of a gesture: what is selected after them. That needs no mark. */
   'selection.set'(edit, { selection }) {
-    edit.isTracked = false
     edit.selection = selection
   },
 
