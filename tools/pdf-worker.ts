@@ -8,9 +8,11 @@ const script = 'pdfjs-dist/legacy/build/pdf.worker.min.mjs'
 const cache = join(import.meta.dirname, '../node_modules/.cache/pdf-worker')
 
 const joined = /(function runBidiTransform\((\w+)\)\{let \w+=\2\.str)(\.join\(""\))/
+const letters = '[\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc]'
 /** Signs come as they are seen, from the left. */
-const turned =
-  '.map(e=>/^[\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc]/.test(e)?[...e.normalize("NFKC")].reverse().join(""):e)'
+const turned = `.map(e=>/^${letters}/.test(e)?[...e.normalize("NFKC")].reverse().join(""):e)`
+/** Fonts often don't say what the strokes are that lengthen words in justified lines. */
+const unstretched = `.replace(/(?<=${letters})[\\0-\\x08\\x0e-\\x1f]+|[\\0-\\x08\\x0e-\\x1f]+(?=${letters})/g,"")`
 
 /**
  * Gives Arabic words of PDF files their letters in the right order. The library turns what it reads from right to left
@@ -26,7 +28,7 @@ export function pdfWorker(): Plugin {
       if (!joined.test(code)) throw new Error('pdfjs-dist reads texts differently now: is this plugin needed?')
       mkdirSync(cache, { recursive: true })
       const path = join(cache, 'pdf.worker.min.mjs')
-      writeFileSync(path, code.replace(joined, `$1${turned}$3`))
+      writeFileSync(path, code.replace(joined, `$1${turned}$3${unstretched}`))
       return `${path}?url`
     },
   }

@@ -44,13 +44,15 @@ test('Arabic words keep the order of letters that one sign stands for', async ()
     3 beginbfchar <41> <0639> <42> <06440627> <43> <062A> endbfchar`
   const font = {
     Type: 'Font',
-    Subtype: 'Type1',
-    BaseFont: 'Helvetica',
+    Subtype: 'TrueType',
+    BaseFont: 'Harbour',
+    FirstChar: 0,
+    Widths: Array.from({ length: 0x44 }, (_, code) => (code === 4 ? 100 : 500)),
     ToUnicode: context.register(context.stream(map)),
   }
   sheet.node.setFontDictionary(PDFName.of('F'), context.register(context.obj(font)))
-  // As it is seen, from the left.
-  sheet.node.addContentStream(context.register(context.stream('BT /F 20 Tf 20 50 Td (CBA) Tj ET')))
+  // As it is seen, from the left. A sign that the font says nothing of lengthens the word.
+  sheet.node.addContentStream(context.register(context.stream('BT /F 20 Tf 20 50 Td (CB\\004A) Tj ET')))
   const pdf = await openPdfDocument(await file.save())
   expect((await pdf.getPage(1)).blocks[0]!.text).toBe('علات')
   await pdf.destroy()

@@ -16,6 +16,7 @@ import { withNewEnd } from './lost-end'
 import { joinLoneMarks } from './lone-marks'
 import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
+import { joinTurnedPieces } from './turned-pieces'
 
 export type PdfSource = string | URL | Blob | ArrayBuffer | Uint8Array
 
@@ -204,7 +205,8 @@ const textOf = (value: unknown): string | undefined =>
 
 async function readText(page: PDFPageProxy) {
   const content = await page.getTextContent({ includeMarkedContent: false })
-  return { ...content, items: joinLoneMarks(withoutOverprint(content.items.filter((item) => 'str' in item))) }
+  const items = withoutOverprint(content.items.filter((item) => 'str' in item))
+  return { ...content, items: joinLoneMarks(joinTurnedPieces(items)) }
 }
 
 export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>

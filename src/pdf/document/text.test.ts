@@ -3,6 +3,7 @@ import { boxesOfFound, findInBlocks } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
 import { joinLoneMarks } from './lone-marks'
 import { baselineAt, groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
+import { joinTurnedPieces } from './turned-pieces'
 
 const page = { pageNumber: 2, width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100], fontFamilies: {} }
 const item = (str: string, x: number, y: number, width = 10 * str.length, hasEOL = false): PdfTextItem => ({
@@ -135,4 +136,53 @@ it.each([
 ])('a mark that is drawn %s', (_, before, end, read) => {
   const pieces = joinLoneMarks([item(before, 0, 80), item('e', end, 80)])
   expect(pieces.map(({ str }) => str).join('')).toBe(read)
+})
+
+it.each<[string, [string, number, number][], string[]]>([
+  [
+    'words that a justified line parts',
+    [
+      ['הנמל', 0, 40],
+      [' ', 40, 30],
+      ['ספינות', 70, 60],
+    ],
+    ['ספינות הנמל'],
+  ],
+  [
+    'a lengthened word',
+    [
+      ['تى', 0, 20],
+      ['جيل ح', 21, 50],
+    ],
+    ['جيل حتى'],
+  ],
+  [
+    'cells',
+    [
+      ['הנמל', 0, 40],
+      ['ספינות', 70, 60],
+    ],
+    ['הנמל', 'ספינות'],
+  ],
+  [
+    'lines drawn from the right',
+    [
+      ['ספינות', 70, 60],
+      ['הנמל', 0, 40],
+    ],
+    ['ספינות', 'הנמל'],
+  ],
+  [
+    'other words',
+    [
+      ['Tea ', 0, 40],
+      ['time', 40, 40],
+    ],
+    ['Tea ', 'time'],
+  ],
+])('reads %s drawn from the left', (_, drawn, read) => {
+  const dirOf = (text: string) => (/^[ -z]/.test(text) ? 'ltr' : 'rtl')
+  const joined = joinTurnedPieces(drawn.map(([text, x, width]) => ({ ...item(text, x, 80, width), dir: dirOf(text) })))
+  expect(joined.map(({ str }) => str)).toEqual(read)
+  expect(joined[0]!.width).toBe(joined.length < drawn.length ? drawn.at(-1)![1] + drawn.at(-1)![2] : drawn[0]![2])
 })
