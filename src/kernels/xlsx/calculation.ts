@@ -82,6 +82,8 @@ export interface AdjustedFormula<T> {
   readonly formula: T
   /** Whether the result may differ: a range grew, shrank or broke, or the formula asks where cells are. */
   readonly isChanged: boolean
+  /** Whether it holds for this cell alone, as its references lie beyond the sheet: others that share the formula keep theirs. */
+  readonly isOwn?: boolean
 }
 
 export interface EvaluationStep {

@@ -2740,3 +2740,15 @@ test('subtotals of columns beside a filtered list count its shown rows, and all 
   change(workbook, { type: 'table.create', sheet, range: 'A1:A2' })
   expect(valuesOf(workbook).G9).toBe(7)
 })
+
+test.each<[string, Partial<SpreadsheetAction>, string]>([
+  ['a column comes between', { type: 'column.insert', sheet, index: 1, count: 1 }, 'E'],
+  ['their sheet gets another name', { type: 'sheet.rename', sheet, name: 'Cash' }, 'D'],
+])('formulas stay whole when %s, although the same one was copied to where its cells are missing', (_, action, at) => {
+  const workbook = workbookOf({ A3: 1, A4: 2, A5: 4, D2: 10, D3: '=D2+A3' })
+  change(workbook, { type: 'range.fill', sheet, sourceRange: 'D3', targetRange: 'D3:D5' })
+  change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange: 'D3', targetSheet: sheet, targetRange: 'D1' })
+  change(workbook, action)
+  expect(cellsOf(workbook)).toMatchObject({ [`${at}1`]: '=#REF!+A1', [`${at}4`]: `=${at}3+A4` })
+  expect(valuesOf(workbook)).toMatchObject({ [`${at}5`]: 17 })
+})

@@ -236,12 +236,12 @@ function formulasOutside({ engine }: ActionContext, sheet: number) {
   const known = new Map<string, number>()
   return (formula: number, row: number, column: number): number => {
     const key = `${formula} ${column}`
-    let next = known.get(key)
-    if (next === undefined) {
-      const place = { sheet, row, column }
-      known.set(key, (next = engine.adjust(formula, place, place, { type: 'leaveTable' }).formula))
-    }
-    return next
+    const next = known.get(key)
+    if (next !== undefined) return next
+    const place = { sheet, row, column }
+    const adjusted = engine.adjust(formula, place, place, { type: 'leaveTable' })
+    if (!adjusted.isOwn) known.set(key, adjusted.formula)
+    return adjusted.formula
   }
 }
 

@@ -381,7 +381,7 @@ function* followFormulas(
         let adjusted = known?.get(share)
         if (!adjusted) {
           adjusted = engine.adjust(number, before, { sheet: key, row, column }, change)
-          known?.set(share, adjusted)
+          if (!adjusted.isOwn) known?.set(share, adjusted)
         }
         const { formula, isChanged } = adjusted
         if (formula !== number) workbook.edit(key).cells.setFormula(row, column, formula)

@@ -252,10 +252,11 @@ export class Engine implements FormulaEngine {
     const source = this.source(number, before.row, before.column)
     const { text, isChanged } = adjustFormula(source, before, after, change, this.names, this.listsAfter(change))
     const { kind, ...formula } = this.workbook.formulas.get(number)
-    const isOther =
-      relativeText(text, after.row, after.column) !== relativeText(formula.source, formula.row, formula.column)
+    const relative = relativeText(formula.source, formula.row, formula.column)
+    const isOther = relativeText(text, after.row, after.column) !== relative
     const next = isOther ? this.numberOf(text, after, kind) : number
-    return { formula: next, isChanged: isChanged || asksPlace }
+    const isOwn = source.includes('#REF!') && relativeText(source, before.row, before.column) !== relative
+    return { formula: next, isChanged: isChanged || asksPlace, isOwn }
   }
 
   hasListFrom(change: ReferenceChange): boolean {
