@@ -21,15 +21,28 @@ test('lines of a page run on, also where the selection ends at the beginning of 
   )
 })
 
-test('text from right to left has the blanks that its page only shows', () => {
+test.each([
+  [
+    'תוכנות מאובטחות, הבריאות',
+    [
+      ['תוכנות', 300],
+      ['מאובטחות', 236],
+      [',', 233],
+      ['הבריאות', 169],
+    ],
+  ],
+  [
+    'Author: תוכנות Marta הבריאות',
+    [
+      ['Author:', 100],
+      ['תוכנות', 300],
+      ['Marta', 236],
+      ['הבריאות', 172],
+    ],
+  ],
+] as const)('text from right to left has the blanks that its page only shows: %s', (read, pieces) => {
   const layer = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => layer.remove())
-  const pieces = [
-    ['תוכנות', 300],
-    ['מאובטחות', 236],
-    [',', 233],
-    ['הבריאות', 169],
-  ] as const
   layer.innerHTML = pieces
     .map(([text, left]) => {
       const style = `position:absolute;left:${left}px;width:${text === ',' ? 3 : 60}px;height:18px;overflow:hidden`
@@ -38,7 +51,7 @@ test('text from right to left has the blanks that its page only shows', () => {
     .join('')
   const selection = getSelection()!
   selection.selectAllChildren(layer)
-  expect(copiedText(selection, [layer])).toBe('תוכנות מאובטחות, הבריאות')
+  expect(copiedText(selection, [layer])).toBe(read)
 })
 
 test.each([

@@ -3,9 +3,12 @@ import { type CopiedLine, lineWith, runningText } from '@/ui/canvas'
 import type { PdfViewerDocument } from '../document/open-document'
 import { needsSpace, withBullets } from '../document/text-blocks'
 
-/** The renderer leaves out the blanks of text that runs from right to left, and files those between columns. */
-function withPiece(line: CopiedLine | undefined, text: string, box: CopiedLine['box']): CopiedLine {
-  const gap = line ? Math.max(line.box.left - box.right, box.left - line.box.right) : 0
+/**
+ * The renderer leaves out the blanks of text that runs from right to left, and files those between columns. Such text may
+ * stand in a line of the other way: what counts is the room beside the last piece.
+ */
+function withPiece(line: CopiedLine | undefined, text: string, box: CopiedLine['box'], last = line?.box): CopiedLine {
+  const gap = last ? Math.max(last.left - box.right, box.left - last.right) : 0
   const hasBlank = line && gap > 0 && needsSpace(line.text, text, gap, box.height)
   return lineWith(line, { text: hasBlank ? ` ${text}` : text, box })
 }
@@ -36,7 +39,7 @@ function linesOf(rows: readonly (readonly Piece[])[]): CopiedLine[] {
       const box = boxOf(drawn, isFromRight)
       const line = last && !isBelow(last, box) ? lines.pop() : undefined
       const high = line && highest.pop()!
-      lines.push(withPiece(line, text, box))
+      lines.push(withPiece(line, text, box, last))
       highest.push(high && high.height >= box.height ? high : box)
       last = box
     }
