@@ -612,6 +612,17 @@ test('what a chart shows is told in the words that change it', async () => {
   expect((await chartNow()).chart.kind).toBe('area')
 })
 
+test('contents begin a document and an index ends it unless another place is named', async () => {
+  const { write, texts } = await openForAi(['One', 'Two'])
+  await write({ type: 'index.insert', title: 'Index' }, { type: 'toc.insert', title: 'Contents' })
+  expect([texts()[0], ...texts().filter((text) => /One|Two|Index/.test(text))]).toEqual([
+    'Contents',
+    'One',
+    'Two',
+    'Index',
+  ])
+})
+
 test('a drawing is captioned below the paragraph that it stands in', async () => {
   const { write, texts } = await openForAi(['One', '', 'Two'])
   const box = { kind: 'shape', x: 0, y: 0, width: 50, height: 50 }

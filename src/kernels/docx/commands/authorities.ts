@@ -9,7 +9,7 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { listOf, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
+import { lastBlockId, listOf, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { textWidthAt } from '../edit/text-width'
 import type { CommandFamily } from './family'
 
@@ -115,7 +115,10 @@ export function updateAuthorities(
 }
 
 export const authorityCommands = {
-  'authorities.insert'(edit, { afterBlockId, category = 0, usePassim, keepFormatting, tabLeader = 'dot' }) {
+  'authorities.insert'(
+    edit,
+    { afterBlockId = lastBlockId(edit), category = 0, usePassim, keepFormatting, tabLeader = 'dot' },
+  ) {
     edit.isTracked = false
     const found = authorities(edit)
     const used = category > 0 ? [category] : [...found.keys()].sort((a, b) => a - b)

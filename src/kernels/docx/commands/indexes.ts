@@ -17,7 +17,7 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { deleteList, listOf, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
+import { deleteList, lastBlockId, listOf, placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { textWidthAt } from '../edit/text-width'
 import { paragraphsInBookmark } from '../lists/contents'
 import type { CommandFamily } from './family'
@@ -157,7 +157,7 @@ export const updateIndex = (edit: DocumentEdit, list: GeneratedList, isDirty?: b
 export const indexCommands = {
   'index.insert'(edit, command) {
     edit.isTracked = false
-    const { type: _, afterBlockId, title, ...options } = command
+    const { type: _, afterBlockId = lastBlockId(edit), title, ...options } = command
     const instruction = buildIndexInstruction(options as IndexOptions).trim()
     const layout = layoutOf(edit, afterBlockId ?? edit.blocks.at(0)!.id, options)
     const entries = makeEntries(edit, instruction, layout)

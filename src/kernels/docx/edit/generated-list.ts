@@ -153,6 +153,9 @@ export function replaceEntries(
   edit.dropBlocks(list.blockIds)
 }
 
+/** Indexes end a document unless another place is asked for. */
+export const lastBlockId = (edit: DocumentEdit): string => edit.blocks.at(edit.blocks.length - 1)!.id
+
 /** Puts a list into the text: behind a block, or at the beginning. Gives all blocks that were made. */
 export function placeList(
   edit: DocumentEdit,

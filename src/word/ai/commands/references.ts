@@ -400,7 +400,7 @@ export const referenceCommands = [
     'toc.insert',
     'Insert a table of contents, or a list of captions.',
     {},
-    { ...afterBlock, ...tocOptions },
+    { afterBlockId: name('Block after which it goes; the beginning of the document without it.'), ...tocOptions },
   ),
   write('references', 'toc.options', 'Change a table of contents.', { listId: name('Table of contents.') }, tocOptions),
   write(
