@@ -1781,3 +1781,16 @@ it.each([
   expect(source()).toBe(after)
   document.close()
 })
+
+it('an underlined heading that became an item stays one when somebody types there', async () => {
+  const { document, blocks, source, type } = await openToType('Title\n===\n\nx\n')
+  const { id: blockId } = blocks()[0]!
+  const at = { blockId, offset: 0 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  document.toggleList('bullet')
+  type('A', blockId)
+  expect(source()).toBe('- # ATitle\n\nx\n')
+  document.write([{ type: 'text.delete', range: { anchor: at, focus: { blockId, offset: 1 } } }])
+  expect(source()).toBe('- # Title\n\nx\n')
+  document.close()
+})

@@ -50,6 +50,8 @@ interface ItemMark {
 }
 
 interface Spelling {
+  /** What stands before its further lines. */
+  readonly start: string
   readonly content: string
   /** The same in our own way of writing. */
   readonly said: string
@@ -465,11 +467,14 @@ export class WrittenMarkdown {
     const said = blockToMarkdown(old, this.linkNames)
     const content = text.slice(prefix.length)
     if (said === says) return { text: own + content, prefix: own }
-    const key = (words: string) => `${block.id}\n${words}`
-    if (!this.before.has(key(said))) this.before.set(key(said), content)
-    const former = this.before.get(key(says))
+    const [start, ownStart] = [continued(prefix), continued(own)]
+    // What has several lines is written otherwise once it is an item.
+    const key = (words: string, lineStart: string) => `${block.id}\n${lineStart}\n${words}`
+    if (!this.before.has(key(said, start))) this.before.set(key(said, start), content)
+    const former = this.before.get(key(says, ownStart))
     if (former !== undefined) return { text: own + former, prefix: own }
-    const spelling = this.spellings.get(block.id) ?? { content, said }
+    const known = this.spellings.get(block.id)
+    const spelling = known?.start === ownStart ? known : { content, said, start: ownStart }
     // Further lines of an item needn't be indented.
     const isOurs = this.withPrefix(spelling.said, own) === own + spelling.content
     if (block.type === 'paragraph' && !isOurs) {
@@ -503,7 +508,7 @@ export class WrittenMarkdown {
   }
 
   /** The same for a cell of a table. */
-  private typedIntoCell = ({ content, said }: Spelling, says: string): string | undefined => {
+  private typedIntoCell = ({ content, said }: Pick<Spelling, 'content' | 'said'>, says: string): string | undefined => {
     if (content === said || content.length > LONGEST_READ_AGAIN) return undefined
     const tableOf = (cell: string) => `| ${cell} |\n| --- |`
     const isRight = (cell: string) => this.readAgain(tableOf(cell)) === tableOf(says)
