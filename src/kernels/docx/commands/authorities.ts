@@ -125,7 +125,7 @@ export const authorityCommands = {
     const positionPt = textWidthAt(edit, afterBlockId ?? edit.blocks.at(0)!.id) / 20
     const leader = tabLeader === 'none' ? {} : { leader: tabLeader }
     const layout: Layout = { tabStops: [{ positionPt, alignment: 'right', ...leader }] }
-    let after = afterBlockId
+    let after: string | null | undefined = afterBlockId
     for (const one of used.length > 0 ? used : [1]) {
       const instruction = `TOA \\h \\c "${one}"${usePassim ? ' \\p' : ''}${keepFormatting ? '' : ' \\f'}`
       const entries = entriesOf(edit, one, found.get(one) ?? [], layout)
