@@ -1810,3 +1810,36 @@ test('pictures that are selected together are cropped together, and undone at on
     [100, 200],
   ])
 })
+
+test('with all pictures the photo behind a slide is made smaller, too', async () => {
+  const photo = async (width: number) => {
+    const canvas = new OffscreenCanvas(width, width / 2)
+    canvas.getContext('2d')!.fillRect(0, 0, width, width / 2)
+    return canvas.convertToBlob()
+  }
+  const src = toDataUrl(new Uint8Array(await (await photo(400)).arrayBuffer()), 'image/png')
+  const deck = Deck.create()
+  deck.run(
+    { type: 'updateSlideBackgroundFill', slideId: '256', fill: { type: 'image', image: { src } } },
+    { type: 'addImage', slideId: '256', src, description: 'Boat', x: 500, y: 300, width: 400, height: 200 },
+  )
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByAltText('Boat').click()
+  await page.getByRole('tab', { name: 'Picture' }).click()
+  const ribbon = () => wrapper.findComponent(UiImageFormatRibbonGroups)
+  const sources = () => ribbon().props().optimizeSources ?? []
+  await expect.poll(sources).toHaveLength(2)
+  const file = new File([await photo(40)], 'sea.png', { type: 'image/png' })
+  ribbon().vm.$emit(
+    'optimizedBatch',
+    sources().map((source) => ({ source, file })),
+  )
+  const widths = () =>
+    Promise.all(
+      sources().map(async ({ source }) => {
+        const { width } = await createImageBitmap(await (await fetch(source as string)).blob())
+        return width
+      }),
+    )
+  await expect.poll(widths).toEqual([40, 40])
+})

@@ -1,16 +1,18 @@
 import { uprightPicture } from '@/graphics/pictures/view'
 import type { Box } from '@/graphics/shapes'
-import { type EditorAction, isInheritedProjection, type PptxImageElement } from '../../model'
+import { type EditorAction, isInheritedProjection, type PptxImageElement, type PptxPictureSource } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import { pictureDataUrl, pictureSize } from './insert-commands'
 
-/** A picture of the deck, with the address at which the page shows it. */
+/** A picture of the deck, with the address at which the page shows it. The background of a slide is no element. */
 export interface DeckPicture {
   readonly slideId: string
-  readonly elementId: string
+  readonly elementId?: string
   readonly name: string
   readonly source: string
 }
+
+type Target = Required<Pick<DeckPicture, 'slideId' | 'elementId'>>
 
 interface MadePicture {
   readonly target: Pick<DeckPicture, 'slideId' | 'elementId'>
@@ -32,7 +34,7 @@ export interface PictureCommands {
    * Another picture in the place of this one. What was cut off stays so if it has the same proportions, unless the
    * picture comes without that.
    */
-  replace(target: Pick<DeckPicture, 'slideId' | 'elementId'>, file: Blob, isCut?: boolean): Promise<void>
+  replace(target: Target, file: Blob, isCut?: boolean): Promise<void>
   /** Files made from the same pictures. */
   replaceAll(pictures: readonly MadePicture[]): Promise<void>
   /** The slides' own that the page can show, not those of their layouts; the same file counts once for each place. */
@@ -56,8 +58,8 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     const height = Number(resourceNativeImageHeight) || picture?.naturalHeight
     return width && height ? { width, height } : undefined
   }
-  const elementOf = ({ slideId, elementId }: Pick<DeckPicture, 'slideId' | 'elementId'>) =>
-    deck.document.value?.slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+  const slideOf = (slideId: string) => deck.document.value?.slides.find(({ id }) => id === slideId)
+  const elementOf = ({ slideId, elementId }: Target) => slideOf(slideId)?.elements.find(({ id }) => id === elementId)
 
   /** The place of the layout that a picture fills as far as its proportions let it, else its own frame. */
   function roomOf(slideId: string, element: PptxImageElement): Box {
@@ -76,7 +78,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
 
   /** Nothing for a picture that is gone. */
   async function replacing(
-    target: Pick<DeckPicture, 'slideId' | 'elementId'>,
+    target: Target,
     given: Blob,
     before: Size | undefined,
     isCut = false,
@@ -109,6 +111,15 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     return [put, { type: 'updateElementGeometry', slideId, elements: [{ elementId, ...box }] }]
   }
 
+  /** The same picture in another file behind a slide. */
+  async function replacingBackground(slideId: string, file: Blob): Promise<readonly EditorAction[]> {
+    const src = await pictureDataUrl(file)
+    const { type, image } = slideOf(slideId)?.backgroundFill ?? {}
+    if (type !== 'image' || !image) return []
+    const { relId: _, sourcePath: __, mediaPath: ___, sourceMode: ____, ...look } = image
+    return [{ type: 'updateSlideBackgroundFill', slideId, fill: { type, image: { ...look, src } } }]
+  }
+
   const commands: PictureCommands = {
     naturalSize,
     async replace(target, file, isCut) {
@@ -121,20 +132,33 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
       const actions: EditorAction[] = []
       // Only what was cut has other proportions.
       for (const { target, file, isCut } of pictures) {
-        actions.push(...(await replacing(target, file, await pictureSize(file), isCut)))
+        const { slideId, elementId } = target
+        const replaced =
+          elementId === undefined
+            ? replacingBackground(slideId, file)
+            : replacing({ slideId, elementId }, file, await pictureSize(file), isCut)
+        actions.push(...(await replaced))
       }
       if (deck.session.value === session && actions.length) deck.run(actions)
     },
     async all() {
       const { value: parts } = deck.parts
       const found: DeckPicture[] = []
-      for (const { id: slideId, elements } of deck.document.value?.slides ?? []) {
+      async function note(
+        picture: Omit<DeckPicture, 'source'>,
+        { src, relId, sourcePath, sourceMode }: PptxPictureSource,
+      ) {
+        if (sourceMode === 'link') return
+        const loaded = relId !== undefined && sourcePath !== undefined && (await parts?.load(sourcePath, relId))
+        const source = (loaded && loaded.url) || parts?.source.assetUrl?.(src ?? '') || src
+        if (source) found.push({ ...picture, source })
+      }
+      for (const { id: slideId, name = slideId, elements, backgroundFill } of deck.document.value?.slides ?? []) {
+        if (backgroundFill?.type === 'image' && backgroundFill.image)
+          await note({ slideId, name }, backgroundFill.image)
         for (const element of elements) {
-          if (element.type !== 'image' || element.sourceMode === 'link' || isInheritedProjection(element)) continue
-          const { id: elementId, name, src, relId, sourcePath } = element
-          const loaded = relId !== undefined && sourcePath !== undefined && (await parts?.load(sourcePath, relId))
-          const source = (loaded && loaded.url) || parts?.source.assetUrl?.(src ?? '') || src
-          if (source) found.push({ slideId, elementId, name: name ?? elementId, source })
+          if (element.type !== 'image' || isInheritedProjection(element)) continue
+          await note({ slideId, elementId: element.id, name: element.name ?? element.id }, element)
         }
       }
       return found
