@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   bookmarkTexts,
   type BookmarkNode,
+  childrenOf,
   type DrawingNode,
   type HyperlinkNode,
   type InlineNode,
@@ -20,7 +21,7 @@ import {
 import { changeBoxedCaption } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchTextFormat } from '../edit/inline-edit'
-import { findNode, replaceNode, unwrapNodes, wrapNodes, wrapRange } from '../edit/inline-nodes'
+import { findNode, type FoundNode, replaceNode, unwrapNodes, wrapNodes, wrapRange } from '../edit/inline-nodes'
 import { setSections } from '../edit/section-breaks'
 import type { CommandFamily } from './family'
 
@@ -61,8 +62,43 @@ function withStyle(nodes: readonly InlineNode[], characterStyleId: string): read
   })
 }
 
+/** The words in a range as copies. Nothing where more than text stands there, which would come twice. */
+function wordsIn(edit: DocumentEdit, nodes: readonly InlineNode[], from: number, to: number) {
+  const words: InlineNode[] = []
+  let start = 0
+  for (const node of nodes) {
+    const end = start + inlineNodeLength(node)
+    const isMark = end === start && from < start && start < to
+    if (isMark || (start < to && end > from)) {
+      if (node.type !== 'text' && node.type !== 'tab') return undefined
+      const id = edit.ids.next('text')
+      const text = node.type === 'text' && node.text.slice(Math.max(0, from - start), to - start)
+      words.push(text === false ? { ...node, id } : ({ ...node, id, text } as InlineNode))
+    }
+    start = end
+  }
+  return words
+}
+
+/** Whether all that stands in a range is still to be accepted: links come and go with it. */
+function isPendingText(nodes: readonly InlineNode[], from: number, to: number): boolean {
+  let start = 0
+  return nodes.every((node) => {
+    const at = start
+    start += inlineNodeLength(node)
+    if (start === at || at >= to || start <= from) return true
+    if (node.type === 'revision' && node.changeType === 'insert') return true
+    return isPendingText(childrenOf(node) ?? [], from - at, to - at) && childrenOf(node) !== undefined
+  })
+}
+
+/** The format has no mark for links: the same words arrive in another one, and the former ones are struck. */
+function replaceWords(edit: DocumentEdit, blockId: string, from: number, to: number, next: readonly InlineNode[]) {
+  edit.deleteInlines(blockId, from, to)
+  edit.insertInlines({ blockId, offset: from }, next)
+}
+
 function addLink(edit: DocumentEdit, range: TextRange, url: string, textStyleId: string | undefined): void {
-  edit.isTracked = false
   edit.checkRange(range)
   const { selection } = edit
   const { anchor, focus } = range
@@ -72,19 +108,53 @@ function addLink(edit: DocumentEdit, range: TextRange, url: string, textStyleId:
     const end = edit.selection!.focus
     return addLink(edit, { anchor, focus: end }, url, textStyleId)
   }
-  for (const { paragraph, from, to } of edit.spans(range)) {
-    const isInside = (node: InlineNode) => node.type === 'hyperlink'
-    const children = unwrapInRange(paragraph.children, from, to, isInside)
-    if (children !== paragraph.children) edit.setContent(paragraph, children)
-  }
   const style = textStyleId ?? linkStyle(edit)
-  wrapRange(edit, range, (children) => ({
+  const linked = (children: readonly InlineNode[]): HyperlinkNode => ({
     id: edit.ids.next('insert'),
     type: 'hyperlink',
     ...targetOf(url),
     children: withStyle(children, style),
-  }))
+  })
+  const spans = edit.spans(range)
+  if (edit.isTracked && !spans.every(({ paragraph, from, to }) => isPendingText(paragraph.children, from, to))) {
+    const words = spans.map(({ paragraph, from, to }) => wordsIn(edit, paragraph.children, from, to))
+    if (words.every((one) => one !== undefined)) {
+      for (const [index, { paragraph, from, to }] of spans.entries()) {
+        if (to > from) replaceWords(edit, paragraph.id, from, to, [linked(words[index]!)])
+      }
+      edit.selection = selection
+      return
+    }
+    edit.isTracked = false
+  }
+  for (const { paragraph, from, to } of spans) {
+    const isInside = (node: InlineNode) => node.type === 'hyperlink'
+    const children = unwrapInRange(paragraph.children, from, to, isInside)
+    if (children !== paragraph.children) edit.setContent(paragraph, children)
+  }
+  wrapRange(edit, range, linked)
   edit.selection = selection
+}
+
+/** Puts a link with other facts, or its mere words, in the place of one. */
+function changeLink(
+  edit: DocumentEdit,
+  found: FoundNode<HyperlinkNode>,
+  make: (link: HyperlinkNode) => readonly InlineNode[],
+): void {
+  const { node, paragraph, offset } = found
+  const end = offset + inlineNodeLength(node)
+  if (edit.isTracked && !isPendingText(paragraph.children, offset, end)) {
+    const children = wordsIn(edit, node.children, 0, end - offset)
+    if (children) {
+      const { selection } = edit
+      replaceWords(edit, paragraph.id, offset, end, make({ ...node, id: edit.ids.next('insert'), children }))
+      edit.selection = selection
+      return
+    }
+    edit.isTracked = false
+  }
+  replaceNode(edit, found, make(node))
 }
 
 /** Links don't stand inside each other. */
@@ -197,21 +267,20 @@ function requireBookmark(edit: DocumentEdit, name: string): ParagraphBlock[] {
 export const linkCommands = {
   'link.add': (edit, { range, url, textStyleId }) => addLink(edit, range, url, textStyleId),
 
-  'link.edit'(edit, { linkId, url, tooltip }) {
-    edit.isTracked = false
-    const found = findNode(edit, linkId, 'Link', 'hyperlink')
-    const { url: _, anchor: __, tooltip: known, ...rest } = found.node
-    const target = url === undefined ? { url: found.node.url, anchor: found.node.anchor } : targetOf(url)
-    const hint = tooltip === undefined ? known : (tooltip ?? undefined)
-    replaceNode(edit, found, [
-      {
-        ...rest,
-        ...(target.url !== undefined && { url: target.url }),
-        ...(target.anchor !== undefined && { anchor: target.anchor }),
-        ...(hint !== undefined && { tooltip: hint }),
-      },
-    ])
-  },
+  'link.edit': (edit, { linkId, url, tooltip }) =>
+    changeLink(edit, findNode(edit, linkId, 'Link', 'hyperlink'), (link) => {
+      const { url: _, anchor: __, tooltip: known, ...rest } = link
+      const target = url === undefined ? { url: link.url, anchor: link.anchor } : targetOf(url)
+      const hint = tooltip === undefined ? known : (tooltip ?? undefined)
+      return [
+        {
+          ...rest,
+          ...(target.url !== undefined && { url: target.url }),
+          ...(target.anchor !== undefined && { anchor: target.anchor }),
+          ...(hint !== undefined && { tooltip: hint }),
+        },
+      ]
+    }),
 
   'link.text.set'(edit, { linkId, text }) {
     const { node, paragraph, offset } = findNode(edit, linkId, 'Link', 'hyperlink')
@@ -220,8 +289,6 @@ export const linkCommands = {
   },
 
   'link.remove'(edit, { linkId }) {
-    edit.isTracked = false
-    const found = findNode(edit, linkId, 'Link', 'hyperlink')
     const style = knownLinkStyle(edit)
     const withoutLinkStyle = (nodes: readonly InlineNode[]): InlineNode[] =>
       nodes.map((node): InlineNode => {
@@ -230,7 +297,7 @@ export const linkCommands = {
         if (!format || format.characterStyleId !== style) return node
         return { ...node, format: patchTextFormat(format, { characterStyleId: null }) } as InlineNode
       })
-    replaceNode(edit, found, withoutLinkStyle(found.node.children))
+    changeLink(edit, findNode(edit, linkId, 'Link', 'hyperlink'), ({ children }) => withoutLinkStyle(children))
   },
 
   'bookmark.add'(edit, { range, name }) {

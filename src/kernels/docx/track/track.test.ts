@@ -65,6 +65,22 @@ const changes: [name: string, make: Make, accepted: string[], from?: string][] =
     ['One two', 'three', 'four'],
   ],
   [
+    'a link round words',
+    (k) => ({ type: 'link.add', range: range(k, 0, 4, 1, 3), url: 'https://a.test' }),
+    ['One two', 'three', 'four'],
+  ],
+  [
+    'an address as a link',
+    (k) => ({ type: 'link.add', range: range(k, 0, 3, 0, 3), url: 'a.test' }),
+    ['Onea.test two', 'three', 'four'],
+  ],
+  ...(['link.edit', 'link.remove'] as const).map((type): [string, Make, string[], string] => [
+    type === 'link.edit' ? 'the address of a link' : 'a removed link',
+    (k) => ({ type, linkId: objectIn(k, 0), url: 'https://b.test' }),
+    ['see our terms'],
+    `<w:p><w:r><w:t xml:space="preserve">see </w:t></w:r><w:hyperlink w:anchor="terms"><w:r><w:t>our terms</w:t></w:r></w:hyperlink></w:p>`,
+  ]),
+  [
     'a moved equation',
     (k) => ({ type: 'math.move', mathId: objectIn(k, 0), at: at(k, 1, 2) }),
     ['Sum', 'ne\uFFFCxt'],
@@ -151,6 +167,8 @@ test("a clause's bookmark goes with the clause, also where somebody else had str
 test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted, from = start) => {
   const tracked = openDocument(from)
   const before = texts(tracked)
+  const links = (kernel: WordKernel) => documentXml(kernel).match(/<w:hyperlink[^>]*>/g)
+  const linksBefore = links(tracked)
   run(tracked, make(tracked), { intents: [{ tracked: true }] })
   expect(tracked.document.revisions.length).toBeGreaterThan(0)
   const decide = (type: 'revision.accept' | 'revision.reject') => {
@@ -166,6 +184,8 @@ test.each(changes)('%s is recorded, and accepted or rejected after saving', (_na
   }
   expect(decide('revision.accept')).toEqual(accepted)
   expect(decide('revision.reject')).toEqual(before)
+  run(tracked, { type: 'revision.reject' })
+  expect(links(tracked)).toEqual(linksBefore)
 })
 
 test.each<
