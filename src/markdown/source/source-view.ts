@@ -43,6 +43,7 @@ import { tags } from '@lezer/highlight'
 import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
+import { emphasisWithoutSpaces } from './emphasis'
 import { frontMatterLines } from './front-matter-lines'
 import { LineEnds } from './line-ends'
 import { shortData } from './long-data'
@@ -98,7 +99,13 @@ function languageOf(language: SourceLanguage): Extension {
   if (language === 'json') return [json(), readBefore, codeFolding(), foldGutter()]
   if (language === 'html') return [html(), readBefore]
   return [
-    markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false, htmlTagLanguage: htmlTags }),
+    markdown({
+      base: markdownLanguage,
+      codeLanguages: languages,
+      completeHTMLTags: false,
+      htmlTagLanguage: htmlTags,
+      extensions: emphasisWithoutSpaces,
+    }),
     directions,
     frontMatterLines,
     EditorView.inputHandler.of(closeFence),

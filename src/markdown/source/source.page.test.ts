@@ -46,6 +46,19 @@ it('settings at the top are no heading', async () => {
   await expect.poll(weights).toEqual(['400', '400', '400', '400', '600'])
 })
 
+it.each([
+  ['**鍵（12番）**を返す', '鍵（12番）'],
+  ['これは**「重点」**です', '「重点」'],
+  ['これは**重点**です', '重点'],
+  ['It is **bold**.', 'bold'],
+  ['a**"b"**c', undefined],
+])('%s is as bold as it will be', async (source, strong) => {
+  const { wrapper } = open(source)
+  const shown = () =>
+    wrapper.element.querySelector('.qrn-kit-ui-markdown-source--strong:not(.qrn-kit-ui-markdown-source--mark)')
+  await expect.poll(() => shown()?.textContent).toBe(strong)
+})
+
 describe('typing', () => {
   it('changes no line break that it does not touch', async () => {
     const source = 'one\r\ntwo\nthree\r\n\rfour'
