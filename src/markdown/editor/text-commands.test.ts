@@ -66,6 +66,10 @@ it.each([
   ['a\n[]\nb', 'code', 'a\n\n```\n[]\n```\n\nb'],
   ['| a |\n| - |\n| [b] |\n', 'code', '| a |\n| - |\n| b |\n\n```\n[]\n```\n'],
   ['| a |\n| - |\n| b[] |\n\nc', 'bullet-list', '| a |\n| - |\n| b |\n\n- []\n\nc'],
+  ['[a\n\n```\n# b\n```\n\nc]', 'bullet-list', '[- a\n\n```\n# b\n```\n\n- c]'],
+  ['[a\n\n$$\nb\n$$]\n\n- c', 'ordered-list', '[1. a\n\n$$\nb\n$$]\n\n- c'],
+  ['[> a\n>\n> b]', 'bullet-list', '[> - a\n>\n> - b]'],
+  ['- a[]\n  b\n- c', 'bullet-list', 'a[]\n  b\n\n- c'],
   ['a b[] c', 'horizontal-rule', 'a b c\n\n---\n\n[]'],
   ['a[]\n\nb', 'horizontal-rule', 'a\n\n---\n\n[]\n\nb'],
   ['[]---\na: b\n---\n\nc', 'code', '---\na: b\n---\n\n```\n[]\n```\n\nc'],
@@ -77,6 +81,9 @@ it.each([
 
 it.each([
   ['a[] b', 'heading-2', '## a[] b'],
+  ['[a\n\n```\n# b\n```\n\nc]', 'heading-2', '[## a\n\n```\n# b\n```\n\n## c]'],
+  ['[# a\n\n```\n# b\n```]', 'normal', '[a\n\n```\n# b\n```]'],
+  ['[a\n\n| b |\n| - |\n| c |]', 'quote', '[> a\n\n> | b |\n> | - |\n> | c |]'],
   ['- ## a[]', 'normal', '- a[]'],
   ['- a[]\n- b', 'heading-1', '- # a[]\n- b'],
   ['| a |\n| - |\n| b[] |', 'heading-1', '| a |\n| - |\n| b[] |'],

@@ -81,6 +81,42 @@ function underlineAt(text: string, end: number): string {
   return (isWords && /^\r?\n {0,3}(?:=+|-+)[ \t]*(?=\r?\n|$)/.exec(text.slice(end))?.[0]) || ''
 }
 
+type Closed = 'whole' | 'part' | undefined
+
+/** The sign that begins or ends code or a formula, and what follows it. */
+const fenceLine = /^(?:[ \t>]|(?:[-+*]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,}|\$\$)(.*)$/
+
+/** The sign that code or a formula is open with behind a line. */
+function openBehind(line: string, open: string | undefined): string | undefined {
+  if (open === '$$') return line.includes('$$') ? undefined : open
+  const [, sign, rest = ''] = fenceLine.exec(line) ?? []
+  if (open !== undefined) return sign?.startsWith(open) && !rest.trim() ? undefined : open
+  return rest.includes(sign === '$$' ? '$$' : '`') ? undefined : sign
+}
+
+/**
+ * Which lines of a stretch are code, formulas or rows of a table, which signs before them would destroy, and whether the
+ * stretch has the whole of it.
+ */
+function closedLines(text: string, { start, end }: SourceRange): readonly Closed[] {
+  const lines = text.slice(start, end).split(/\r\n|\n/)
+  const closed = Array<Closed>(lines.length).fill(undefined)
+  let open: string | undefined
+  for (const [line] of text.slice(0, start).matchAll(/^.*(?:`{3}|~{3}|\$\$).*$/gm)) open = openBehind(line, open)
+  let first = open === undefined ? 0 : -1
+  for (const [index, line] of lines.entries()) {
+    const before = open
+    open = openBehind(line, before)
+    if (before === undefined && open !== undefined) first = index
+    if (before !== undefined || open !== undefined) closed[index] = 'part'
+    if (before !== undefined && open === undefined && first >= 0) closed.fill('whole', first, index + 1)
+    if (closed[index] || !/^(?=.*\|)(?=.*-)[ \t>|:-]+$/.test(line) || !lines[index - 1]?.includes('|')) continue
+    const last = lines.findIndex((row, at) => at > index && !/[^\s>]/.test(row))
+    closed.fill('whole', index - 1, last < 0 ? lines.length : last)
+  }
+  return closed
+}
+
 /** A block of a kind, made of the selected text or new. */
 export function insertBlockCommand(
   text: string,
@@ -134,6 +170,17 @@ function writeSelectedBlock(
 /** What lies around a line, and the mark of an item. */
 const itemStart = /^((?:[ \t]|> ?)*)(?:([-+*]|\d{1,9}[.)])[ \t]+)?/
 
+/** Further lines of the words that end at a place, each with the break before it. */
+function furtherLines(text: string, place: number): string {
+  let end = place
+  for (;;) {
+    const [next = ''] = /^\r?\n[^\r\n]+/.exec(text.slice(end, lineEnd(text, end + 2))) ?? []
+    const line = next.trimStart()
+    if (!line || opensBlock.test(line) || /^\d{1,9}[.)][ \t]/.test(line)) return text.slice(place, end)
+    end += next.length
+  }
+}
+
 /** Makes the lines of the selection items of a list, or paragraphs when they are; nothing without words in them. */
 function listCommand(
   text: string,
@@ -142,30 +189,39 @@ function listCommand(
 ): TextCommand | undefined {
   const range = linesOf(text, selection)
   const lines = text.slice(range.start, range.end).split(/\r\n|\n/)
-  if (!lines.some((line) => line.trim())) return undefined
+  const closed = lines.length > 1 ? closedLines(text, range) : []
+  /** Code, tables and the lines between paragraphs are no items. */
+  const isItem = (line: string, index: number) => /[^\s>]/.test(line) && !closed[index]
+  if (!lines.some(isItem)) return undefined
   const underline = underlineAt(text, range.end)
   const isBullet = block === 'bullet-list'
   const markOf = (line: string) => {
     const mark = itemStart.exec(line)![2]
     return mark && isBullet === (mark.length === 1) ? mark : undefined
   }
-  const isList = lines.every((line) => !line.trim() || markOf(line))
+  const isList = lines.every((line, index) => !isItem(line, index) || markOf(line))
   const above = lineAbove(text, range.start)
   // Numbers count on from the item above, but not from the one that they stand in.
   const isBeside = itemStart.exec(above)![1] === itemStart.exec(lines[0]!)![1]
   let number = (isBeside && Number.parseInt(markOf(above) ?? '', 10)) || 0
-  const written = lines.map((line) =>
-    line.trim() ? line.replace(itemStart, isList ? '$1' : `$1${isBullet ? '-' : `${++number}.`} `) : line,
+  const written = lines.map((line, index) =>
+    isItem(line, index) ? line.replace(itemStart, isList ? '$1' : `$1${isBullet ? '-' : `${++number}.`} `) : line,
   )
   const lineBreak = lineBreakOf(text)
+  // Items that become paragraphs stand apart.
+  const joined = written.reduce((above, line, index) => {
+    const isApart = isList && isItem(lines[index]!, index) && isItem(lines[index - 1]!, index - 1)
+    return above + lineBreak.repeat(isApart ? 2 : 1) + line
+  })
   // Side by side, paragraphs would be one, or belong to the item before.
   const lead = isList && above.trim() ? lineBreak : ''
-  const below = text.slice(range.end + underline.length).replace(/^\r?\n/, '')
+  const further = isList && isItem(lines.at(-1)!, lines.length - 1) ? furtherLines(text, range.end) : ''
+  const below = text.slice(range.end + underline.length + further.length).replace(/^\r?\n/, '')
   const isParted = isList || underline !== ''
   const trail = isParted && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
-  const next = lead + written.join(isList ? lineBreak + lineBreak : lineBreak)
-  const replaced = { start: range.start, end: range.end + underline.length }
-  const action = { type: 'replaceText', range: replaced, text: next + trail } as const
+  const next = lead + joined
+  const replaced = { start: range.start, end: range.end + underline.length + further.length }
+  const action = { type: 'replaceText', range: replaced, text: next + further + trail } as const
   const end = range.start + next.length
   // Selected lines stay so: somebody may want other marks before them.
   if (lines.length > 1) {
@@ -349,15 +405,22 @@ export function paragraphStyleCommand(
   const end = lineEnd(text, selection.end)
   const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `
   const old = text.slice(start, end)
-  const withStyle = (line: string) =>
-    line.replace(stylePrefix, (whole, items: string, quoted = '') => {
+  const closed = old.includes('\n') ? closedLines(text, { start, end }) : []
+  const withStyle = (line: string, index: number) => {
+    // Whole blocks may stand in a quote, and leave it.
+    if (closed[index] === 'part' || (closed[index] && prefix.startsWith('#'))) return line
+    if (closed[index]) return line.replace(/^([ \t]*)(?:> ?)?/, `$1${prefix}`)
+    return line.replace(stylePrefix, (whole, items: string, quoted = '') => {
       // Between paragraphs of a quote stands its sign alone.
       if (whole.length === line.length && line !== old) {
         return whole.includes('>') ? (style === 'quote' ? '>' : '') : whole
       }
       return style === 'quote' ? items + prefix + quoted : items + quoted + prefix
     })
-  const next = old.replaceAll(/[^\r\n]+/g, withStyle) || prefix
+  }
+  let line = 0
+  const next =
+    old.replaceAll(/[^\r\n]+|\n/g, (part) => (part === '\n' ? (line++, part) : withStyle(part, line))) || prefix
   const replaced = { start, end: end + underlineAt(text, end).length }
   const wasParted = text.slice(replaced.start, replaced.end) !== next
   const below = text.slice(replaced.end).replace(/^\r?\n/, '')
