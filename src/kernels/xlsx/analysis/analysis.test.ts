@@ -183,3 +183,17 @@ describe('the solver', () => {
     expect(valuesOf(workbook).A1).toBeCloseTo(3, 4)
   })
 })
+
+test('formulas about the results of a data table are right beside another data table', () => {
+  const workbook = workbookOf({ A1: 2, B1: '=A1*10', F1: '=SUM(E3:E6)', F9: '=SUM(E11:E14)' })
+  const create = (destination: string, columnValues: number[]) =>
+    change(workbook, {
+      type: 'whatIf.dataTable.create',
+      options: { sheet, formulaCell: 'B1', destination, columnInputCell: 'A1', columnValues },
+    })
+  create('D3', [1, 2, 3])
+  create('D11', [4, 5, 6])
+  expect(valuesOf(workbook)).toMatchObject({ F1: 80, F9: 170 })
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula: '=A1*100' } })
+  expect(valuesOf(workbook)).toMatchObject({ F1: 800, F9: 1700 })
+})

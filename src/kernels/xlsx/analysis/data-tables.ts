@@ -56,6 +56,8 @@ export function calculateDataTables(workbook: Workbook, engine: FormulaEngine, c
       const inputs = readDataTable(workbook.formulas.get(number).source)
       if (!(inputs.row || inputs.column) || (changed && !isReached(engine, key, area, changed))) continue
       calculateTable(workbook, engine, sheet, area, inputs)
+      // What reads its results has new ones before the trials of the next table, which are taken back.
+      engine.calculate()
     }
   }
 }
