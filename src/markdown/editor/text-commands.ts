@@ -57,8 +57,10 @@ const isInFrontMatter = (text: string, offset: number) => offset < (splitFrontMa
 function placeForBlock(text: string, offset: number): number {
   if (isInFrontMatter(text, offset)) return splitFrontMatter(text)!.range.end
   const start = lineStart(text, offset)
+  const line = text.slice(start, lineEnd(text, offset))
   const isAtStart = !text.slice(start, offset).trim()
-  const isFree = isAtStart && (!text.slice(offset, lineEnd(text, offset)).trim() || !lineAbove(text, start).trim())
+  // Before indented words it would part these from their item.
+  const isFree = isAtStart && (!line.trim() || (!lineAbove(text, start).trim() && !/^[ \t]/.test(line)))
   if (isFree) return offset
   let place = offset + text.slice(offset).search(blankLine)
   // Further paragraphs of an item would be parted from it, and the next items read as more of their words.
@@ -100,6 +102,8 @@ function openBehind(line: string, open: string | undefined): string | undefined 
  */
 function closedLines(text: string, { start, end }: SourceRange): readonly Closed[] {
   const lines = text.slice(start, end).split(/\r\n|\n/)
+  // One line of code may be written as somebody likes.
+  if (lines.length < 2 && !fenceLine.test(lines[0]!)) return []
   const closed = Array<Closed>(lines.length).fill(undefined)
   let open: string | undefined
   for (const [line] of text.slice(0, start).matchAll(/^.*(?:`{3}|~{3}|\$\$).*$/gm)) open = openBehind(line, open)
@@ -181,6 +185,61 @@ function furtherLines(text: string, place: number): string {
   }
 }
 
+/** Which lines can be items: not blank ones, nor code and tables, nor what else an item above them says. */
+function itemsAmong(lines: readonly string[], closed: readonly Closed[]): readonly boolean[] {
+  /** Where the words of the item above begin, and whether the line above has some of them. */
+  let [column, isWords] = [Infinity, false]
+  return lines.map((line, index) => {
+    const [start, around = '', mark] = itemStart.exec(line)!
+    const words = line.slice(around.length)
+    if (!words.trim() || closed[index]) {
+      isWords = false
+      return false
+    }
+    if (mark) column = start.length
+    else if (around.length >= column || (isWords && !opensBlock.test(words))) return false
+    else column = Infinity
+    isWords = mark !== undefined
+    return true
+  })
+}
+
+/**
+ * Makes items of lines. Where a mark gets wider, what stands below its words moves in, also on the lines `below`; each list
+ * within an item counts by itself. Answers with those lines below that changed, and all before them.
+ */
+function writeItems(
+  lines: readonly string[],
+  below: readonly string[],
+  isItem: readonly boolean[],
+  number: number | undefined,
+): { readonly lines: readonly string[]; readonly below: readonly string[] } {
+  const counts = new Map<number, number>()
+  const outer: { readonly column: number; readonly shift: number }[] = []
+  const write = (line: string, index: number): string => {
+    const [start, around = '', mark] = itemStart.exec(line)!
+    if (!line.slice(around.length).trim()) return line
+    while (outer.length && around.length < outer.at(-1)!.column) outer.pop()
+    const shift = around.includes('\t') ? 0 : Math.max(0, outer.at(-1)?.shift ?? 0)
+    const indent = around + ' '.repeat(shift)
+    if (!isItem[index]) return indent + line.slice(around.length)
+    for (const level of counts.keys()) if (level > around.length) counts.delete(level)
+    const count = (counts.get(around.length) ?? (counts.size ? 0 : (number ?? 0))) + 1
+    counts.set(around.length, count)
+    const next = number === undefined ? '- ' : `${count}. `
+    if (mark) outer.push({ column: start.length, shift: shift + next.length - (start.length - around.length) })
+    return indent + next + line.slice(start.length)
+  }
+  const written = lines.map(write)
+  const end = below.findIndex((line) => {
+    const [around] = /^(?:[ \t]|> ?)*/.exec(line)!
+    return line.trim() !== '' && around.length < (outer[0]?.column ?? Infinity)
+  })
+  const inner = below.slice(0, end < 0 ? below.length : end)
+  const moved = inner.map((line) => write(line, -1))
+  return { lines: written, below: moved.some((line, index) => line !== inner[index]) ? moved : [] }
+}
+
 /** Makes the lines of the selection items of a list, or paragraphs when they are; nothing without words in them. */
 function listCommand(
   text: string,
@@ -189,46 +248,49 @@ function listCommand(
 ): TextCommand | undefined {
   const range = linesOf(text, selection)
   const lines = text.slice(range.start, range.end).split(/\r\n|\n/)
-  const closed = lines.length > 1 ? closedLines(text, range) : []
-  /** Code, tables and the lines between paragraphs are no items. */
-  const isItem = (line: string, index: number) => /[^\s>]/.test(line) && !closed[index]
-  if (!lines.some(isItem)) return undefined
+  const isItem = itemsAmong(lines, closedLines(text, range))
+  if (!isItem.includes(true)) return undefined
   const underline = underlineAt(text, range.end)
   const isBullet = block === 'bullet-list'
   const markOf = (line: string) => {
     const mark = itemStart.exec(line)![2]
     return mark && isBullet === (mark.length === 1) ? mark : undefined
   }
-  const isList = lines.every((line, index) => !isItem(line, index) || markOf(line))
+  const isList = lines.every((line, index) => !isItem[index] || markOf(line))
   const above = lineAbove(text, range.start)
   // Numbers count on from the item above, but not from the one that they stand in.
   const isBeside = itemStart.exec(above)![1] === itemStart.exec(lines[0]!)![1]
-  let number = (isBeside && Number.parseInt(markOf(above) ?? '', 10)) || 0
-  const written = lines.map((line, index) =>
-    isItem(line, index) ? line.replace(itemStart, isList ? '$1' : `$1${isBullet ? '-' : `${++number}.`} `) : line,
-  )
+  const number = (isBeside && Number.parseInt(markOf(above) ?? '', 10)) || 0
   const lineBreak = lineBreakOf(text)
-  // Items that become paragraphs stand apart.
-  const joined = written.reduce((above, line, index) => {
-    const isApart = isList && isItem(lines[index]!, index) && isItem(lines[index - 1]!, index - 1)
-    return above + lineBreak.repeat(isApart ? 2 : 1) + line
-  })
-  // Side by side, paragraphs would be one, or belong to the item before.
-  const lead = isList && above.trim() ? lineBreak : ''
-  const further = isList && isItem(lines.at(-1)!, lines.length - 1) ? furtherLines(text, range.end) : ''
-  const below = text.slice(range.end + underline.length + further.length).replace(/^\r?\n/, '')
-  const isParted = isList || underline !== ''
-  const trail = isParted && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
-  const next = lead + joined
-  const replaced = { start: range.start, end: range.end + underline.length + further.length }
-  const action = { type: 'replaceText', range: replaced, text: next + further + trail } as const
-  const end = range.start + next.length
+  let [next, following, end] = ['', '', range.end + underline.length]
+  if (isList) {
+    // Side by side, paragraphs would be one, or belong to the item before.
+    if (above.trim()) next = lineBreak
+    for (const [index, line] of lines.entries()) {
+      if (index > 0) next += lineBreak.repeat(isItem[index] && lines[index - 1]!.trim() ? 2 : 1)
+      next += isItem[index] ? line.replace(itemStart, '$1') : line
+    }
+    following = lines.at(-1)!.trim() ? furtherLines(text, range.end) : ''
+    end += following.length
+  } else {
+    const [indented] = /^(?:\r?\n(?:[ \t>][^\r\n]*)?(?=\r?\n|$))*/.exec(underline ? '' : text.slice(end))!
+    const items = writeItems(lines, indented.split(/\r\n|\n/).slice(1), isItem, isBullet ? undefined : number)
+    next = items.lines.join(lineBreak)
+    following = items.below.map((line) => lineBreak + line).join('')
+    for (const _ of items.below) end = lineEnd(text, end + (text.startsWith('\r\n', end) ? 2 : 1))
+  }
+  const below = text.slice(end).replace(/^\r?\n/, '')
+  const trail = (isList || underline) && below.slice(0, lineEnd(below, 0)).trim() ? lineBreak : ''
+  const replaced = { start: range.start, end }
+  const action = { type: 'replaceText', range: replaced, text: next + following + trail } as const
+  const nextEnd = range.start + next.length
   // Selected lines stay so: somebody may want other marks before them.
   if (lines.length > 1) {
-    return { action, selection: { start: range.start + lead.length, end, direction: 'forward' } }
+    const start = range.start + (isList && above.trim() ? lineBreak.length : 0)
+    return { action, selection: { start, end: nextEnd, direction: 'forward' } }
   }
   const behind = selection.start === selection.end ? range.end - selection.end : 0
-  return { action, selection: caretAt(Math.max(range.start, end - behind)) }
+  return { action, selection: caretAt(Math.max(range.start, nextEnd - behind)) }
 }
 
 /** What stands on both sides of marked text, and how to find it: three stars are bold and italic. */
@@ -405,7 +467,7 @@ export function paragraphStyleCommand(
   const end = lineEnd(text, selection.end)
   const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `
   const old = text.slice(start, end)
-  const closed = old.includes('\n') ? closedLines(text, { start, end }) : []
+  const closed = closedLines(text, { start, end })
   const withStyle = (line: string, index: number) => {
     // Whole blocks may stand in a quote, and leave it.
     if (closed[index] === 'part' || (closed[index] && prefix.startsWith('#'))) return line
