@@ -1843,3 +1843,24 @@ test('with all pictures the photo behind a slide is made smaller, too', async ()
     )
   await expect.poll(widths).toEqual([40, 40])
 })
+
+test('Tab leads to a group and then to each text in it, which can be typed into', async () => {
+  const deck = Deck.create()
+  const slideId = '256'
+  const texts = ['Bow', 'Mast', 'Stern']
+  texts.forEach((text, index) =>
+    deck.run({ type: 'addTextBox', slideId, id: text, text, x: 100 + 200 * index, y: 500, width: 150 }),
+  )
+  deck.run({ type: 'groupElements', slideId, elementIds: ['Bow', 'Mast'] })
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  await page.getByRole('application').getByText('Stern').last().click()
+  const chosen = () => wrapper.vm.getSelection().elementIds.length
+  await userEvent.keyboard('{Escape}{Shift>}{Tab}{/Shift}')
+  await expect.poll(chosen).toBe(1)
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await expect.poll(chosen).toBe(2)
+  await userEvent.keyboard('{Tab}{Tab}{Enter}Sail')
+  const words = () =>
+    wrapper.vm.getDocument()!.slides[0]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs : []))
+  await expect.poll(() => words().map(paragraphText).slice(-3)).toEqual(['Bow', 'Sail', 'Stern'])
+})

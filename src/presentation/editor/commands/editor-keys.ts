@@ -1,7 +1,7 @@
 import { type Command, commandKeys, runCommand, whyNot } from '@/ui/commands'
 import { paragraphText, type PptxElement, type PptxSlide } from '../../model'
 import { areaAt } from '../cell-range'
-import { isSelectable } from '../deck-selection'
+import { groupOf, isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import { alignCommands, distributeCommands } from './arrange-commands'
 import { DECK_COMMANDS } from './index'
@@ -337,12 +337,26 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     }
   }
 
+  /** A group comes as a whole first, then its members, so that each text can be typed into. */
   function stepElement(step: 1 | -1): boolean {
     const selectable = selection.slide.value?.elements.filter(isSelectable) ?? []
-    if (!selectable.length) return false
-    const at = selectable.findIndex(({ id }) => id === selection.elementIds.value.at(-1))
-    const next = at < 0 ? (step > 0 ? 0 : selectable.length - 1) : (at + step + selectable.length) % selectable.length
-    selection.select([selectable[next]!.id])
+    const groups = new Set<string>()
+    const stops = selectable.flatMap((element) => {
+      const group = groupOf(element)
+      const isFirst = group !== undefined && !groups.has(group)
+      if (isFirst) groups.add(group)
+      return [...(isFirst ? [{ element, isMember: false }] : []), { element, isMember: group !== undefined }]
+    })
+    if (!stops.length) return false
+    const { value: selected } = selection.elementIds
+    const last = selectable.find(({ id }) => id === selected.at(-1))
+    const group = last && groupOf(last)
+    const isWhole = group !== undefined && selected.length > 1
+    const at = stops.findIndex(({ element, isMember }) =>
+      isWhole ? !isMember && groupOf(element) === group : element === last && isMember === (group !== undefined),
+    )
+    const next = stops[at < 0 ? (step > 0 ? 0 : stops.length - 1) : (at + step + stops.length) % stops.length]!
+    selection.select([next.element.id], { single: next.isMember })
     return true
   }
 
