@@ -58,6 +58,20 @@ test('a new text keeps the look of the old one and everything else', () => {
   expect(xml.slice(xml.indexOf('<dgm:pt modelId="3"'))).toBe(DATA.slice(DATA.indexOf('<dgm:pt modelId="3"')))
 })
 
+test('a shape keeps its letters while it is empty, and gets others then', () => {
+  const part = new EditablePart(DATA)
+  const write = (text: string, format?: object) => {
+    const data = parseDrawingmlDiagramData(part.root)
+    const nodes = data.nodes!.map((node) => (node.id === '2' ? { ...node, text } : node))
+    const formats = new Map(format ? [['2', format]] : [])
+    synchronizeDrawingmlDiagramData(part.root, { ...data, nodes }, { relatePicture, formats })
+    return parseDrawingmlDiagramData(new EditablePart(part.write()).root).nodes!.find(({ id }) => id === '2')
+  }
+  expect(write('')).toMatchObject({ fontSize: 16, bold: true })
+  expect(write('', { fontFamily: 'Georgia' })).toMatchObject({ fontFamily: 'Georgia', fontSize: 16 })
+  expect(write('Three')).toMatchObject({ text: 'Three', fontFamily: 'Georgia', fontSize: 16, bold: true })
+})
+
 // "*" is a bold word, "|" a line break, "/" begins a paragraph.
 test.each([
   ['Adopt the *Annex*|*Note:* ask', 'Use the Annex\nNote: ask', 'Use the *Annex*|*Note:* ask'],

@@ -106,7 +106,7 @@ export function parseDrawingmlDiagramData(
 
 function readPoint(point: XmlElement, options: DrawingmlColorOptions): DrawingmlDiagramNode {
   const properties = find(point, 'dgm:prSet')
-  const run = find(point, 'a:rPr')
+  const run = find(point, 'a:rPr') ?? find(point, 'a:endParaRPr')
   const shape = xmlChild(point, 'dgm:spPr')
   const outline = find(shape, 'a:ln')
   const lineWidth = numberOf(outline, 'w')

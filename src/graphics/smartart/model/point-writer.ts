@@ -81,10 +81,19 @@ function propertiesFor(text: string, like: EditableElement | undefined): readonl
   return properties ? [properties] : []
 }
 
+/** The look of letters for where there are none, or the other way round. Links go with their words. */
+const lookAs = (name: 'a:rPr' | 'a:endParaRPr', { attributes, children }: EditableElement): EditableElement =>
+  newEditableElement(
+    name,
+    attributes,
+    children.flatMap((child) => (child.name.startsWith('a:hlink') ? [] : [child.copy()])),
+  )
+
 /** A paragraph with that text. What another one says and looks like stays as far as the text does. */
 export function createParagraph(text: string, like?: EditableElement): EditableElement {
-  const end = like?.child('a:endParaRPr')?.copy()
-  const look = find(like, 'a:rPr')
+  const end = like?.child('a:endParaRPr')
+  const letters = find(like, 'a:rPr')
+  const look = letters ?? (end && lookAs('a:rPr', end))
   const old = linesOf(like)
   const lines = text.split('\n')
   const before = linesBefore(old.map(textOfLine), lines)
@@ -93,7 +102,8 @@ export function createParagraph(text: string, like?: EditableElement): EditableE
     const lineBreak = index > 0 ? [above ?? newEditableElement('a:br', {}, look ? [look.copy()] : [])] : []
     return [...lineBreak, ...changedRuns(line, old[before[index]!], look)]
   })
-  const last = end ?? (text ? undefined : newEditableElement('a:endParaRPr', { lang: 'en-US' }))
+  const empty = () => (look ? lookAs('a:endParaRPr', look) : newEditableElement('a:endParaRPr', { lang: 'en-US' }))
+  const last = text ? end?.copy() : empty()
   return newEditableElement('a:p', {}, [...propertiesFor(text, like), ...content, ...(last ? [last] : [])])
 }
 
@@ -165,9 +175,13 @@ export function writeFormat(point: EditableElement, node: Partial<DrawingmlDiagr
     if (lineColor !== undefined) setFill(line, lineColor)
   }
   if ([textColor, fontFamily, fontSize, bold].every((value) => value === undefined)) return
-  for (const run of findAll(point, 'a:r')) {
+  const looks = findAll(point, 'a:r').map((run) => {
     const properties = run.child('a:rPr') ?? newEditableElement('a:rPr')
     if (!run.child('a:rPr')) run.setChildren([properties, ...run.children])
+    return properties
+  })
+  // What is typed into an empty shape later looks like its end.
+  for (const properties of looks.length > 0 ? looks : findAll(point, 'a:endParaRPr')) {
     if (fontSize !== undefined) properties.set('sz', Math.round(Math.max(1, fontSize) * 75))
     if (bold !== undefined) properties.set('b', bold)
     if (textColor !== undefined) setFill(properties, textColor)
@@ -179,7 +193,7 @@ export function writeFormat(point: EditableElement, node: Partial<DrawingmlDiagr
 export function clearFormat(point: EditableElement): void {
   const shape = point.child('dgm:spPr')
   shape?.setChildren(shape.children.filter(({ name }) => name === 'a:blipFill'))
-  for (const properties of findAll(point, 'a:rPr')) {
+  for (const properties of findAll(point, 'a:rPr', 'a:endParaRPr')) {
     properties.remove('a:solidFill', 'a:gradFill', 'a:noFill', 'a:latin', 'a:ea', 'a:cs')
     for (const name of ['sz', 'b', 'i', 'u']) properties.set(name, undefined)
   }
