@@ -86,6 +86,7 @@ it.each([
 it.each([
   ['a[] b', 'heading-2', '## a[] b'],
   ['[a\n\n```\n# b\n```\n\nc]', 'heading-2', '[## a\n\n```\n# b\n```\n\n## c]'],
+  ['[a\n\n---\n\nb\n===\n\n```\nc\n---\n```]', 'heading-2', '[## a\n\n---\n\n## b\n\n\n```\nc\n---\n```]'],
   ['```\na\n```[]\n\nb', 'heading-2', '```\na\n```[]\n\nb'],
   ['[# a\n\n```\n# b\n```]', 'normal', '[a\n\n```\n# b\n```]'],
   ['[a\n\n| b |\n| - |\n| c |]', 'quote', '[> a\n\n> | b |\n> | - |\n> | c |]'],

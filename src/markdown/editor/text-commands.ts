@@ -83,7 +83,11 @@ function underlineAt(text: string, end: number): string {
   return (isWords && /^\r?\n {0,3}(?:=+|-+)[ \t]*(?=\r?\n|$)/.exec(text.slice(end))?.[0]) || ''
 }
 
-type Closed = 'whole' | 'part' | undefined
+type Closed = 'whole' | 'part' | 'underline' | undefined
+
+/** A line that makes a heading of the one above it. */
+const isUnderline = (line: string, above = '') =>
+  /^[ \t>]*(?:=+|-{2,})[ \t]*$/.test(line) && /^[ \t>]*[^-+*=>#|`~$\s[]/.test(above)
 
 /** The sign that begins or ends code or a formula, and what follows it. */
 const fenceLine = /^(?:[ \t>]|(?:[-+*]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,}|\$\$)(.*)$/
@@ -96,9 +100,12 @@ function openBehind(line: string, open: string | undefined): string | undefined 
   return rest.includes(sign === '$$' ? '$$' : '`') ? undefined : sign
 }
 
+/** A line across the page, or one that gives a link's address its name. */
+const wholeLine = /^[ \t>]*(?:([-*_])(?:[ \t]*\1){2,}[ \t]*$|\[(?!\^)[^\]]+\]:[ \t]*\S)/
+
 /**
- * Which lines of a stretch are code, formulas or rows of a table, which signs before them would destroy, and whether the
- * stretch has the whole of it.
+ * Which lines of a stretch are code, formulas, rows of a table and the like, which signs before them would destroy, and
+ * whether the stretch has the whole of it.
  */
 function closedLines(text: string, { start, end }: SourceRange): readonly Closed[] {
   const lines = text.slice(start, end).split(/\r\n|\n/)
@@ -114,6 +121,8 @@ function closedLines(text: string, { start, end }: SourceRange): readonly Closed
     if (before === undefined && open !== undefined) first = index
     if (before !== undefined || open !== undefined) closed[index] = 'part'
     if (before !== undefined && open === undefined && first >= 0) closed.fill('whole', first, index + 1)
+    const isBelowWords = !closed[index - 1] && isUnderline(line, lines[index - 1])
+    if (!closed[index] && (isBelowWords || wholeLine.test(line))) closed[index] = isBelowWords ? 'underline' : 'whole'
     if (closed[index] || !/^(?=.*\|)(?=.*-)[ \t>|:-]+$/.test(line) || !lines[index - 1]?.includes('|')) continue
     const last = lines.findIndex((row, at) => at > index && !/[^\s>]/.test(row))
     closed.fill('whole', index - 1, last < 0 ? lines.length : last)
@@ -248,7 +257,8 @@ function listCommand(
 ): TextCommand | undefined {
   const range = linesOf(text, selection)
   const lines = text.slice(range.start, range.end).split(/\r\n|\n/)
-  const isItem = itemsAmong(lines, closedLines(text, range))
+  const closed = closedLines(text, range)
+  const isItem = itemsAmong(lines, closed)
   if (!isItem.includes(true)) return undefined
   const underline = underlineAt(text, range.end)
   const isBullet = block === 'bullet-list'
@@ -274,7 +284,8 @@ function listCommand(
     end += following.length
   } else {
     const [indented] = /^(?:\r?\n(?:[ \t>][^\r\n]*)?(?=\r?\n|$))*/.exec(underline ? '' : text.slice(end))!
-    const items = writeItems(lines, indented.split(/\r\n|\n/).slice(1), isItem, isBullet ? undefined : number)
+    const words = lines.map((line, index) => (closed[index] === 'underline' ? '' : line))
+    const items = writeItems(words, indented.split(/\r\n|\n/).slice(1), isItem, isBullet ? undefined : number)
     next = items.lines.join(lineBreak)
     following = items.below.map((line) => lineBreak + line).join('')
     for (const _ of items.below) end = lineEnd(text, end + (text.startsWith('\r\n', end) ? 2 : 1))
@@ -469,6 +480,7 @@ export function paragraphStyleCommand(
   const old = text.slice(start, end)
   const closed = closedLines(text, { start, end })
   const withStyle = (line: string, index: number) => {
+    if (closed[index] === 'underline' && style !== 'quote') return ''
     // Whole blocks may stand in a quote, and leave it.
     if (closed[index] === 'part' || (closed[index] && prefix.startsWith('#'))) return line
     if (closed[index]) return line.replace(/^([ \t]*)(?:> ?)?/, `$1${prefix}`)
