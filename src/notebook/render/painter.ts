@@ -146,14 +146,24 @@ export const fontFamilyOf = (font = 'sans-serif') => `"${font.replaceAll(/["\\]/
 export const fontOf = ({ size, font }: Pick<TextElement, 'size' | 'font'>): string =>
   `${size}px ${font ? fontFamilyOf(font) : 'sans-serif'}`
 
+/** How far each line stands from the left edge of its text: those from right to left begin at the right one. */
+export function lineInsets(text: string, widthOf: (piece: string) => number): readonly number[] {
+  const lines = text.split('\n')
+  if (lines.length === 1 || !lines.some(beginsRightToLeft)) return lines.map(() => 0)
+  const widths = lines.map((line) => widthOf(line.trimEnd()))
+  const widest = Math.max(...widths)
+  return lines.map((line, index) => (beginsRightToLeft(line) ? widest - widths[index]! : 0))
+}
+
 export function drawNotebookText(context: CanvasRenderingContext2D, text: TextElement): void {
   context.fillStyle = text.color
   context.font = fontOf(text)
   context.textAlign = 'left'
+  const insets = lineInsets(text.text, (piece) => context.measureText(piece).width)
   for (const [index, line] of text.text.split('\n').entries()) {
-    // Whichever way it is read, it begins at the box's left edge.
     context.direction = beginsRightToLeft(line) ? 'rtl' : 'ltr'
-    context.fillText(line.trimEnd(), text.x, text.y + text.size + index * text.size * LINE_HEIGHT)
+    const baseline = text.y + text.size + index * text.size * LINE_HEIGHT
+    context.fillText(line.trimEnd(), text.x + insets[index]!, baseline)
   }
 }
 

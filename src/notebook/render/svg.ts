@@ -1,4 +1,5 @@
 import { attributeText, escapeXml10Text } from '@/ooxml'
+import { beginsRightToLeft } from '@/text/scripts'
 import {
   type Box,
   boxCenter,
@@ -17,7 +18,8 @@ import {
 } from '../model'
 import { GRAIN_TILE, grainMarks } from './grain'
 import { strokeRenderPasses } from './outline'
-import { fontFamilyOf, isDark, LINE_HEIGHT } from './painter'
+import { fontFamilyOf, isDark, LINE_HEIGHT, lineInsets } from './painter'
+import { ruler } from './text-lines'
 
 type Attributes = Readonly<Record<string, string | number | undefined>>
 
@@ -113,9 +115,13 @@ function imageToSvg(image: ImageElement): string {
 }
 
 function textToSvg({ x, y, size, color, font, text }: TextElement): string {
-  const lines = text
-    .split('\n')
-    .map((line, index) => tag('tspan', { x, dy: index ? size * LINE_HEIGHT : 0 }, escapeXml10Text(line) || ' '))
+  const insets = lineInsets(text, (piece) => ruler({ size, ...(font && { font }) })(piece))
+  const lines = text.split('\n').map((line, index) => {
+    // Its end is at the left.
+    const way = beginsRightToLeft(line) && { direction: 'rtl', 'unicode-bidi': 'embed', 'text-anchor': 'end' }
+    const place = { x: x + insets[index]!, dy: index ? size * LINE_HEIGHT : 0 }
+    return tag('tspan', { ...place, ...way }, escapeXml10Text(line) || ' ')
+  })
   const family = font ? fontFamilyOf(font) : 'sans-serif'
   const attributes = { x, y: y + size, fill: color, 'font-size': size, 'font-family': family, 'xml:space': 'preserve' }
   return tag('text', attributes, lines.join(''))

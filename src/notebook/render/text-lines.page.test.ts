@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { breakLines, joinLines, letterAt } from './text-lines'
+import { lineInsets } from './painter'
+import { breakLines, joinLines, letterAt, textSize } from './text-lines'
 
 const text = (words: string) => ({ x: 100, y: 50, size: 20, text: words })
 
@@ -29,4 +30,13 @@ test.each([
   ['behind everything', 400, 300, 12],
 ])('a press at %s finds its letter', (_, x, y, letter) => {
   expect(letterAt(text('First\nsecond'), { x, y })).toBe(letter)
+})
+
+test('Arabic lines of a text begin at its right edge, where a press finds their first letter', () => {
+  const arabic = text('المحاضرة الأولى عن الميناء\nانظر')
+  const insets = lineInsets(arabic.text, (piece) => 10 * piece.length)
+  expect(insets).toEqual([0, 220])
+  const { width } = textSize(arabic)
+  expect(letterAt(arabic, { x: 100 + width, y: 85 })).toBe(27)
+  expect(letterAt(arabic, { x: 100, y: 85 })).toBe(31)
 })

@@ -1,12 +1,13 @@
+import { beginsRightToLeft } from '@/text/scripts'
 import type { Point, TextElement } from '../model'
-import { fontOf, LINE_HEIGHT } from './painter'
+import { fontOf, LINE_HEIGHT, lineInsets } from './painter'
 
 type TypedText = Pick<TextElement, 'x' | 'y' | 'text' | 'size' | 'font'>
 
 let measuring: CanvasRenderingContext2D | undefined
 
 /** Gives the width of pieces of the text in page points, as it is drawn. */
-function ruler(text: TypedText): (piece: string) => number {
+export function ruler(text: Pick<TypedText, 'size' | 'font'>): (piece: string) => number {
   measuring ??= document.createElement('canvas').getContext('2d')!
   measuring.font = fontOf(text)
   return (piece) => measuring!.measureText(piece).width
@@ -65,8 +66,10 @@ export function letterAt(text: TypedText, { x, y }: Point): number {
   const row = Math.max(0, Math.min(lines.length - 1, Math.floor((y - text.y) / (text.size * LINE_HEIGHT))))
   const line = lines[row]!
   const widthOf = ruler(text)
+  const inset = x - text.x - lineInsets(text.text, widthOf)[row]!
+  const along = beginsRightToLeft(line) ? widthOf(line.trimEnd()) - inset : inset
   let letter = 0
-  while (letter < line.length && (widthOf(line.slice(0, letter)) + widthOf(line.slice(0, letter + 1))) / 2 < x - text.x)
+  while (letter < line.length && (widthOf(line.slice(0, letter)) + widthOf(line.slice(0, letter + 1))) / 2 < along)
     letter++
   return lines.slice(0, row).join('\n').length + (row ? 1 : 0) + letter
 }
