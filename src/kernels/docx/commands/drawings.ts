@@ -8,7 +8,7 @@ import {
 } from '@/graphics/shapes'
 import type { SmartArtRequest } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
-import { shortestEditScript } from '@/text/differences'
+import { changesBetween, shortestEditScript } from '@/text/differences'
 import {
   childrenOf,
   controlsAfterBoxChange,
@@ -23,13 +23,14 @@ import {
   paragraphText,
   type Patch,
   type RevisionNode,
+  type TextFormat,
   type WordDrawingElement,
 } from '@/word/model'
 import { chartOf, newChart, patchChart } from '../charts/chart-data'
 import { bringControls } from '../edit/brought-controls'
 import { takeCaptionAlong } from '../edit/boxed-captions'
-import type { DocumentEdit } from '../edit/document-edit'
-import { formatOf, patchFormat, patchTextFormat } from '../edit/inline-edit'
+import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { insertNodes, isSameFormat, patchFormat, patchTextFormat, removeRange } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { recordChanges } from '../edit/references'
 import { moveObject } from '../track/objects'
@@ -95,37 +96,87 @@ function chosenOf(elements: Elements, ids: readonly string[]): WordDrawingElemen
   return elements.filter((element) => ids.includes(element.id))
 }
 
+/** A paragraph with another text. Letters that stay keep their formats, new ones look like those around them. */
+function rewritten(edit: DocumentEdit, paragraph: ParagraphBlock, text: string): ParagraphBlock {
+  const nodesOf = (written: string, format: TextFormat) =>
+    written
+      .split('\n')
+      .flatMap((line, index): InlineNode[] => [
+        ...(index > 0 ? [{ id: edit.ids.next('insert'), type: 'break', breakType: 'line' } as const] : []),
+        ...edit.textNodes(line, format),
+      ])
+  let { children } = paragraph
+  for (const { start, end, text: put } of changesBetween(paragraphText(paragraph), text).toReversed()) {
+    const format = typingFormat(paragraph, end > start ? start + 1 : start)
+    children = insertNodes(removeRange(children, start, end), start, nodesOf(put, format))
+  }
+  return { ...paragraph, children: children.reduce<InlineNode[]>(joined, []) }
+}
+
+/** Letters of one look are one piece. */
+function joined(nodes: InlineNode[], node: InlineNode): InlineNode[] {
+  const last = nodes.at(-1)
+  const isOne = last?.type === 'text' && node.type === 'text' && !last.sourceType && !node.sourceType
+  if (!isOne || !isSameFormat(last.format, node.format)) return [...nodes, node]
+  return [...nodes.slice(0, -1), { ...last, text: last.text + node.text }]
+}
+
 /**
  * Other text in a text box. Lines that it had stay as they are; others look like the one in whose place they come, or like
- * the one above, in the format of its first letter.
+ * the one above. Where a paragraph has several lines, they stay together.
  */
 function withText(edit: DocumentEdit, element: WordDrawingElement, text: string): WordDrawingElement {
   const old = (element.textBlocks ?? []).filter((block): block is ParagraphBlock => block.type === 'paragraph')
-  let [above] = old
-  if (!above) return { ...element, text }
-  const textBlocks: ParagraphBlock[] = []
-  const gone: ParagraphBlock[] = []
+  const lines = old.flatMap((paragraph) => {
+    const texts = paragraphText(paragraph).split('\n')
+    return texts.map((line, index) => ({ line, paragraph, isFirst: index === 0, hasMore: texts.length > 1 }))
+  })
+  const [first] = lines
+  if (!first) return { ...element, text }
+  let above = first
+  const written: { readonly paragraph: ParagraphBlock; readonly texts: string[] }[] = []
+  const write = (line: string, place: typeof first, isNew: boolean) => {
+    const last = written.at(-1)
+    const goesOn = last?.paragraph === place.paragraph && place.hasMore && (isNew || !place.isFirst)
+    if (goesOn) last.texts.push(line)
+    else written.push({ paragraph: place.paragraph, texts: [line] })
+    above = place
+  }
+  const gone: (typeof first)[] = []
   const made: string[] = []
   const writeMade = () => {
     for (const line of made.splice(0)) {
       const place = gone.shift()
-      const like = (above = place ?? above!)
-      const format = (like.children[0] && formatOf(like.children[0])) ?? like.__paragraphMarkFormat ?? {}
-      const id = place?.id ?? edit.ids.paragraph()
-      textBlocks.push({ ...like, id, children: line === '' ? [] : edit.textNodes(line, format) })
+      write(line, place ?? above, place === undefined)
     }
     gone.length = 0
   }
   let at = 0
-  for (const { kind, text: line } of shortestEditScript(old.map(paragraphText), text.split('\n'))) {
+  const texts = lines.map(({ line }) => line)
+  for (const { kind, text: line } of shortestEditScript(texts, text.split('\n'))) {
     if (kind === 'insert') made.push(line)
-    else if (kind === 'delete') gone.push(old[at++]!)
+    else if (kind === 'delete') gone.push(lines[at++]!)
     else {
       writeMade()
-      textBlocks.push((above = old[at++]!))
+      write(line, lines[at++]!, false)
     }
   }
   writeMade()
+  const taken = new Set<ParagraphBlock>()
+  const textBlocks = written.map((one) => {
+    const { paragraph } = one
+    if (!taken.has(paragraph)) {
+      taken.add(paragraph)
+      return rewritten(edit, paragraph, one.texts.join('\n'))
+    }
+    const blank = {
+      ...paragraph,
+      id: edit.ids.paragraph(),
+      children: [],
+      __paragraphMarkFormat: typingFormat(paragraph, 1),
+    }
+    return rewritten(edit, blank, one.texts.join('\n'))
+  })
   return { ...element, text, textBlocks }
 }
 

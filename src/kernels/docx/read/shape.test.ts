@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
-import type { DrawingNode, ParagraphBlock, PictureNode } from '@/word/model'
+import { blockText, type DrawingNode, type ParagraphBlock, type PictureNode } from '@/word/model'
 import { openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -121,6 +121,25 @@ test('lines of a text box that get another text keep their own looks, and the ot
     { text: 'Rash', format: { strikethrough: true } },
   ])
   expect(looks[1]).not.toHaveProperty('format.bold')
+})
+
+test('lines of one paragraph in a text box stay in it when the text changes', () => {
+  const runs =
+    '<w:r><w:rPr><w:b/></w:rPr><w:t>Signs</w:t><w:br/></w:r><w:r><w:t>Fever</w:t><w:br/><w:t>Cough</w:t></w:r>'
+  const kernel = openDocument(
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/><wps:spPr/>' +
+      `<wps:txbx><w:txbxContent><w:p>${runs}</w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData>` +
+      '</a:graphic></wp:inline></w:drawing></w:r></w:p>',
+  )
+  const boxOf = () => ((kernel.document.blocks[0] as ParagraphBlock).children[0] as DrawingNode).elements[0]!
+  const { id: drawingId } = (kernel.document.blocks[0] as ParagraphBlock).children[0]!
+  const text = 'Signs\nHigh fever\nCough\nRash'
+  run(kernel, { type: 'drawing.element.update', drawingId, elementId: boxOf().id, changes: { text } })
+  const { textBlocks } = boxOf()
+  expect(textBlocks!.map(blockText)).toEqual([text])
+  const bold = (textBlocks![0] as ParagraphBlock).children.filter((one) => one.type === 'text' && one.format?.bold)
+  expect(bold).toMatchObject([{ text: 'Signs' }])
 })
 
 test('older programs may leave out a shape, also after only its place has changed', () => {
