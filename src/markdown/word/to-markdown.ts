@@ -206,7 +206,9 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
       const url = node.url ?? (node.anchor ? `#${node.anchor}` : '')
       const text = inlineText(node.children, 'text')
       // An address without brackets ends only at a blank.
-      const isPlain = node.children.every((child) => !isCode(child) && !marks.some(([mark]) => isMarked(child, mark)))
+      const isPlain = node.children.every(
+        (child) => child.type === 'text' && !isCode(child) && !marks.some(([mark]) => isMarked(child, mark)),
+      )
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && !isCode(next) && /^\s/.test(next.text))
       if (isPlain && node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
       if (isPlain && text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`

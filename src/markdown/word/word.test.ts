@@ -72,6 +72,7 @@ it.each([
   ['one\n\\- two', undefined],
   ['# Number \\#', undefined],
   ['# one<br>two', undefined],
+  ['see [https:$x^2$//a.b](https://a.b)', undefined],
   ['**see https://a.b/c** or ~~<https://a.b>~~, *www.a.b*', undefined],
   ['[https:**//a.b**](https://a.b) and [`https://a.b`](https://a.b)', undefined],
   ['[a](b "c\\\\")', undefined],
@@ -1792,5 +1793,14 @@ it('an underlined heading that became an item stays one when somebody types ther
   expect(source()).toBe('- # ATitle\n\nx\n')
   document.write([{ type: 'text.delete', range: { anchor: at, focus: { blockId, offset: 1 } } }])
   expect(source()).toBe('- # Title\n\nx\n')
+  document.close()
+})
+
+it('paragraphs pasted into an item stay in it, also below an empty one', async () => {
+  const { document, blocks, source } = await openToType('1. a\n\n   b\n\n   - c\n2. d\n')
+  const at = { blockId: blocks()[1]!.id, offset: 1 }
+  const paragraphs = ['x', '', 'y'].map((text) => ({ runs: [{ text }] }))
+  document.write([{ type: 'text.insertRich', at, paragraphs }])
+  expect(source()).toBe('1. a\n\n   bx\n\n   y\n\n   - c\n2. d\n')
   document.close()
 })

@@ -428,7 +428,7 @@ export class WrittenMarkdown {
     const isBlank = !says && !isListItem(block)
     if (isBlank && !gaps.some(heldIn)) return { block, gap: '', text: '', prefix: '' }
     const outerLevel = outerLevelOf(block)
-    const item = outerLevel === undefined ? undefined : this.itemBefore(written, first, outerLevel)
+    const [item] = outerLevel === undefined ? [] : this.itemsBefore(written, first, outerLevel, true)
     const isQuoteBelow = isQuote(block) && !!previous && isQuote(previous.block)
     const above = previous && (isListText(block) || isQuoteBelow) ? continued(previous.prefix) : ''
     // A quote goes on below its list without the room of the items.
