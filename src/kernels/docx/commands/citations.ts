@@ -19,11 +19,13 @@ import {
   parseCitationField,
   validateCitationCluster,
   walkInlineNodes,
+  type DocxCommand,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { placeList, replaceEntries, styleNamed } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { changeField } from '../track/objects'
 import type { CommandFamily } from './family'
 
 const DEFAULT_STYLE = 'apa'
@@ -154,6 +156,19 @@ export function updateBibliography(edit: DocumentEdit, list: GeneratedList, rend
   replaceEntries(edit, list, list.instruction, entriesOf(edit, list.instruction, rendered))
 }
 
+function editCitation(edit: DocumentEdit, command: DocxCommand<'citation.edit'>): void {
+  const { fieldId, cluster, renderedText } = command
+  const found = findNode(edit, fieldId, 'Citation', 'field')
+  const known = cluster === undefined ? parseCitationField(found.node.instruction) : clusterOf(edit, cluster)
+  if (!known) throw new KernelFailure('InvalidArgument', `Field ${fieldId} holds no citation.`)
+  const { target: _, ...rest } = found.node
+  const instruction = changedCitationInstruction(found.node.instruction ?? '', known)
+  const node: FieldNode = { ...rest, fieldType: instruction.split(' ', 1)[0]!, instruction }
+  replaceNode(edit, found, [node])
+  if (isNumbered(edit) && renderedText === undefined) return updateCitations(edit)
+  setText(edit, node, renderedText ?? textOf(edit, known, citationOrder(edit.document)))
+}
+
 export const citationCommands = {
   'citation.source.upsert'(edit, { source }) {
     const { id } = source
@@ -205,18 +220,7 @@ export const citationCommands = {
     const { paragraph, offset, node } = findNode(edit, field.id, 'Citation', 'field')
     edit.select(paragraph.id, offset + inlinePlainText(node.children).length)
   },
-  'citation.edit'(edit, { fieldId, cluster, renderedText }) {
-    edit.isTracked = false
-    const found = findNode(edit, fieldId, 'Citation', 'field')
-    const known = cluster === undefined ? parseCitationField(found.node.instruction) : clusterOf(edit, cluster)
-    if (!known) throw new KernelFailure('InvalidArgument', `Field ${fieldId} holds no citation.`)
-    const { target: _, ...rest } = found.node
-    const instruction = changedCitationInstruction(found.node.instruction ?? '', known)
-    const node: FieldNode = { ...rest, fieldType: instruction.split(' ', 1)[0]!, instruction }
-    replaceNode(edit, found, [node])
-    if (isNumbered(edit) && renderedText === undefined) return updateCitations(edit)
-    setText(edit, node, renderedText ?? textOf(edit, known, citationOrder(edit.document)))
-  },
+  'citation.edit': (edit, command) => changeField(edit, command.fieldId, () => editCitation(edit, command)),
   'citation.delete'(edit, { fieldId }) {
     deleteNode(edit, findNode(edit, fieldId, 'Citation', 'field'))
     if (isNumbered(edit) && !edit.isTracked) updateCitations(edit)

@@ -47,6 +47,7 @@ import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { hash } from '../read/context'
 import { richTextOf } from '../read/rich-text'
+import { changeField } from '../track/objects'
 import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
 import { addBookmark } from './links'
@@ -309,7 +310,6 @@ function withTextStyle(edit: DocumentEdit, field: FieldNode, characterStyleId: s
 }
 
 function editReference(edit: DocumentEdit, command: DocxCommand<'reference.edit'>): void {
-  edit.isTracked = false
   const { fieldId, textStyleId } = command
   const found = findNode(edit, fieldId, 'Reference', 'field')
   const { source, insertAs, includePosition } = resolveReferenceSource(edit.document, found.node)
@@ -459,7 +459,7 @@ export const fieldCommands = {
     const field = insertField(edit, at, instruction, isPage ? '1' : '')
     withTextStyle(edit, field, options.textStyleId)
   },
-  'reference.edit': editReference,
+  'reference.edit': (edit, command) => changeField(edit, command.fieldId, () => editReference(edit, command)),
   'reference.update'(edit, { fieldId }) {
     edit.isTracked = false
     findNode(edit, fieldId, 'Reference', 'field')

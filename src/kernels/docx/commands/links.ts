@@ -2,7 +2,6 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   bookmarkTexts,
   type BookmarkNode,
-  childrenOf,
   type DrawingNode,
   type HyperlinkNode,
   type InlineNode,
@@ -23,6 +22,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchTextFormat } from '../edit/inline-edit'
 import { findNode, type FoundNode, replaceNode, unwrapNodes, wrapNodes, wrapRange } from '../edit/inline-nodes'
 import { setSections } from '../edit/section-breaks'
+import { isPendingInsertion } from '../track/changes'
 import type { CommandFamily } from './family'
 
 /** "#name" leads to a bookmark of the document. */
@@ -80,18 +80,6 @@ function wordsIn(edit: DocumentEdit, nodes: readonly InlineNode[], from: number,
   return words
 }
 
-/** Whether all that stands in a range is still to be accepted: links come and go with it. */
-function isPendingText(nodes: readonly InlineNode[], from: number, to: number): boolean {
-  let start = 0
-  return nodes.every((node) => {
-    const at = start
-    start += inlineNodeLength(node)
-    if (start === at || at >= to || start <= from) return true
-    if (node.type === 'revision' && node.changeType === 'insert') return true
-    return isPendingText(childrenOf(node) ?? [], from - at, to - at) && childrenOf(node) !== undefined
-  })
-}
-
 /** The format has no mark for links: the same words arrive in another one, and the former ones are struck. */
 function replaceWords(edit: DocumentEdit, blockId: string, from: number, to: number, next: readonly InlineNode[]) {
   edit.deleteInlines(blockId, from, to)
@@ -116,7 +104,7 @@ function addLink(edit: DocumentEdit, range: TextRange, url: string, textStyleId:
     children: withStyle(children, style),
   })
   const spans = edit.spans(range)
-  if (edit.isTracked && !spans.every(({ paragraph, from, to }) => isPendingText(paragraph.children, from, to))) {
+  if (edit.isTracked && !spans.every(({ paragraph, from, to }) => isPendingInsertion(paragraph.children, from, to))) {
     const words = spans.map(({ paragraph, from, to }) => wordsIn(edit, paragraph.children, from, to))
     if (words.every((one) => one !== undefined)) {
       for (const [index, { paragraph, from, to }] of spans.entries()) {
@@ -144,7 +132,7 @@ function changeLink(
 ): void {
   const { node, paragraph, offset } = found
   const end = offset + inlineNodeLength(node)
-  if (edit.isTracked && !isPendingText(paragraph.children, offset, end)) {
+  if (edit.isTracked && !isPendingInsertion(paragraph.children, offset, end)) {
     const children = wordsIn(edit, node.children, 0, end - offset)
     if (children) {
       const { selection } = edit

@@ -382,3 +382,15 @@ function dropUndoneFormats(nodes: Nodes, comparison: (node: RevisionNode) => Sam
     ]
   })
 }
+
+/** Whether all that stands in a range is still to be accepted: what is changed there comes and goes with it. */
+export function isPendingInsertion(nodes: Nodes, from: number, to: number): boolean {
+  let start = 0
+  return nodes.every((node) => {
+    const at = start
+    start += inlineNodeLength(node)
+    if (start === at || at >= to || start <= from) return true
+    if (node.type === 'revision' && node.changeType === 'insert') return true
+    return isPendingInsertion(childrenOf(node) ?? [], from - at, to - at) && childrenOf(node) !== undefined
+  })
+}

@@ -1,8 +1,15 @@
 import { KernelFailure } from '@/kernels/frame'
-import { childrenOf, findInlineNode, type InlineNode, isStruckOut, type WordPosition } from '@/word/model'
+import {
+  childrenOf,
+  findInlineNode,
+  type InlineNode,
+  inlineNodeLength,
+  isStruckOut,
+  type WordPosition,
+} from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { deleteNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
-import { isOwn, replaceTracked } from './changes'
+import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
+import { isOwn, isPendingInsertion, replaceTracked } from './changes'
 
 const holds = (node: InlineNode, id: string): boolean =>
   node.id === id || (childrenOf(node)?.some((child) => holds(child, id)) ?? false)
@@ -52,4 +59,31 @@ export function moveObject(
   deleteNode(edit, found)
   const isLeft = findInlineNode(edit.document, node.id) !== undefined
   edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [isLeft ? copy() : arriving])
+}
+
+/**
+ * Changes a field that shows something else then, such as a reference. While changes are tracked, the former one stays
+ * before it as a deleted one.
+ */
+export function changeField(edit: DocumentEdit, fieldId: string, change: () => void): void {
+  const find = () => findNode(edit, fieldId, 'Field', 'field')
+  const { node: before, paragraph, offset } = find()
+  const { isTracked } = edit
+  const end = offset + inlineNodeLength(before)
+  edit.isTracked = false
+  change()
+  edit.isTracked = isTracked
+  const isNew = isPendingInsertion(paragraph.children, offset, end) || isStruckOut(paragraph.children, fieldId)
+  if (!isTracked || isNew || findInlineNode(edit.document, fieldId)?.node === before) return
+  const renamed = <Node extends InlineNode>(node: Node): Node => {
+    const children = childrenOf(node)?.map(renamed)
+    return { ...node, id: edit.ids.next('node'), ...(children && { children }) }
+  }
+  const found = find()
+  const { selection } = edit
+  const at = { blockId: paragraph.id, offset: found.offset }
+  replaceNode(edit, found, [renamed(before)])
+  edit.deleteInlines(at.blockId, at.offset, at.offset + inlineNodeLength(before))
+  edit.insertInlines(at, [found.node])
+  edit.selection = selection
 }

@@ -58,6 +58,12 @@ const changes: [name: string, make: Make, accepted: string[], from?: string][] =
     (k) => ({ type: 'document.blocks.move', blockIds: [ids(k)[2]!], afterBlockId: ids(k)[0]! }),
     ['One two', 'four', 'three'],
   ],
+  [
+    'another kind of reference',
+    (k) => ({ type: 'reference.edit', fieldId: objectIn(k, 0), insertAs: 'text' }),
+    ['see Rent', 'Rent'],
+    `<w:p><w:r><w:t xml:space="preserve">see </w:t></w:r><w:fldSimple w:instr=" PAGEREF _Ref1 \\h "><w:r><w:t>8</w:t></w:r></w:fldSimple></w:p><w:p><w:pPr><w:outlineLvl w:val="0"/></w:pPr><w:bookmarkStart w:id="5" w:name="_Ref1"/><w:r><w:t>Rent</w:t></w:r><w:bookmarkEnd w:id="5"/></w:p>`,
+  ],
   ['a deleted reference', (k) => ({ type: 'text.delete', range: range(k, 0, 1, 0, 7) }), ['s!'], reference],
   [
     'a format',

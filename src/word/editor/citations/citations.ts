@@ -113,7 +113,7 @@ export function useDocxCitations(editor: DocxEditorController): DocxCitations {
         })
         const at = citationPlace.value
         if (!at || !isCurrent()) return
-        editor.applyChange({
+        await editor.dispatchConfirmingUnmarked({
           type: 'bibliography.insert',
           at,
           ...(gallery && { gallery, title: editor.tr(`docx.references.${gallery}Title`) }),

@@ -244,6 +244,20 @@ export function useDocxGeneratedLists(
   /** A new list comes into view, and gets its page numbers. */
   function insertList(make: (place: { readonly afterBlockId?: string }) => DocxCommand) {
     const known = new Set(currentLists().map(({ id }) => id))
+    const show = () => {
+      const made = currentLists().filter(({ id }) => !known.has(id))
+      if (!made[0]) return
+      void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
+      void writePageNumbers(
+        made.map(({ id }) => id),
+        currentRevision(),
+      )
+    }
+    if (editor.snapshot.value.document.trackChanges) {
+      // It has no mark.
+      void editor.dispatchConfirmingUnmarked(make(afterCaret())).then(show)
+      return
+    }
     const line = emptyLine()
     const above = line === undefined ? lineAbove() : undefined
     try {
@@ -260,14 +274,9 @@ export function useDocxGeneratedLists(
         )
       }
     }
-    const made = currentLists().filter(({ id }) => !known.has(id))
-    if (!made[0]) return
+    if (currentLists().every(({ id }) => known.has(id))) return
     if (line !== undefined) replaceLine(line)
-    void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
-    void writePageNumbers(
-      made.map(({ id }) => id),
-      currentRevision(),
-    )
+    show()
   }
   const insertToc = (title: string, more: Readonly<Record<string, unknown>>) =>
     insertList((place) => ({
