@@ -72,7 +72,12 @@ export function mapXlsxKernelError(error: unknown, baseRevision = -1, revision =
 
 /** Any failure of a write as AI callers are told of it. */
 export function toSpreadsheetAiError(error: unknown): Error {
-  if (error instanceof SpreadsheetAiError) return error
+  if (error instanceof SpreadsheetAiError) {
+    const { code, message, commandIndex } = error
+    if (code !== 'ProtectedRange') return error
+    const hint = 'range.get with the field "editability" tells which cells can be written.'
+    return new SpreadsheetAiError(code, `${message} ${hint}`, { commandIndex, cause: error })
+  }
   if (error instanceof SpreadsheetActionExecutionError) {
     const { commandIndex, message } = error
     const path = `commands[${commandIndex}]`

@@ -114,6 +114,18 @@ test('a workbook that is only read offers no changes', async () => {
   )
 })
 
+test('who writes into a protected sheet is told how to find the cells that can be written', async () => {
+  const { session, ai } = open()
+  const write = (...commands: AiCommandInput[]) => ai.executeCommands(commands, { baseRevision: session.getRevision() })
+  const free = { type: 'range.format', sheet: 'Sheet1', range: 'B1', style: { protection: { locked: false } } }
+  await write(free, { type: 'protection.sheet.set', sheet: 'Sheet1' })
+  await write(set('B1', 4))
+  await expect(write(set('A1', 4))).rejects.toMatchObject({
+    code: 'ProtectedRange',
+    message: expect.stringContaining('is protected. range.get with the field "editability"'),
+  })
+})
+
 test('says how many cells lose what they hold when they are merged', async () => {
   const merge = { type: 'range.merge', sheet: 'Sheet1', range: 'A2:XFD9' }
   const { run } = open({}, { A3: 'Elm', B3: 4, D3: '', E3: 1987 })
