@@ -434,7 +434,7 @@ class DrawingWriter {
       )
     }
     const alt = object.altText ? ` descr="${attributeText(object.altText)}"` : ''
-    const named = `<xdr:cNvPr id="${id}" name="${name}"${alt}/>`
+    const named = `<xdr:cNvPr id="${id}" name="${name}"${alt}${object.hidden ? ' hidden="1"' : ''}/>`
     const { style } = object
     if (object.type === 'image') {
       return (

@@ -938,3 +938,15 @@ test('people who are mentioned in comments stay so when others are answered or t
   expect(text).toContain(`@Zoe now</text><mentions>${moved}</mentions>${extension}`)
   expect(text).toContain(`<text>Ask @Bob</text><mentions>${mention(4)}</mentions>`)
 })
+
+test('shapes that nobody sees, as stand in for check boxes, stay so on a copied sheet', () => {
+  const made = workbookOf({ A1: 'Form' })
+  change(made, { type: 'drawing.shape.add', sheet, options: { text: 'Yes' } })
+  const bytes = fileOf(made, {
+    'xl/drawings/drawing1.xml': (text) => text.replace('<xdr:cNvPr ', '<xdr:cNvPr hidden="1" '),
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const { worksheets } = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model
+  expect(worksheets.map(({ drawings }) => drawings.map(({ hidden }) => hidden))).toEqual([[true], [true]])
+})
