@@ -24,7 +24,7 @@ test('a letter typed at the end of a line that goes on below belongs to its last
   expect(chosen.getRangeAt(0).getBoundingClientRect().top - top).toBeLessThan(10)
 })
 
-test('a double click on a sign between words chooses the sign, on the blank before it the word', async () => {
+test('a double click on a sign between words chooses the sign, on a blank beside it the word', async () => {
   const deck = Deck.create()
   const text = 'Ferry & 1,250 islands'
   deck.run({ type: 'addTextBox', slideId: '256', text, x: 100, y: 300, width: 300, height: 40 })
@@ -36,6 +36,7 @@ test('a double click on a sign between words chooses the sign, on the blank befo
   for (const [at, chosen] of [
     [6, '&'],
     [5, 'Ferry'],
+    [7, '1,250'],
     [13, '1,250'],
   ] as const) {
     const range = document.createRange()

@@ -834,8 +834,10 @@ export function useTextEditing(
       const pressedSign = isBefore ? splitGraphemes(line.slice(0, offset)).at(-1)! : ''
       if (/^[^\p{L}\p{M}\p{N}_'’\s-]/u.test(pressedSign)) return choose(offset - pressedSign.length, offset)
       const letter = isBefore ? offset - 1 : offset
+      // Behind a dash or another sign stands the word that comes next.
       const { start, end } = wholeWordAt(line, letter) ??
-        wholeWordAt(line, letter - 1) ?? { start: offset, end: offset }
+        wholeWordAt(line, letter - 1) ??
+        wholeWordAt(line, letter + 1) ?? { start: offset, end: offset }
       choose(start, end)
     },
     leaveSelection() {
