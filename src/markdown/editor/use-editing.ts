@@ -165,6 +165,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       if (isReadonly()) return
       let href: string | undefined
       if (mark === 'link') {
+        if (showsWord.value && wordView.value?.takesLink() === false) return
         const range = session.getSelection()
         const known = showsWord.value ? wordView.value?.linkTarget() : linkTargetAt(content(), range)
         const words = showsWord.value ? wordView.value?.selectedText() : content().slice(range.start, range.end)

@@ -574,6 +574,13 @@ export class MarkdownWordDocument {
     return selection ? linkAt(this.document, selection) : undefined
   }
 
+  /** Whether the selection can lead somewhere: diagrams and code can't. */
+  get takesLink(): boolean {
+    return (
+      this.selected().every((one) => !isDiagram(one) && !isLines(one)) || !!this.controller.getSelection()?.isCollapsed
+    )
+  }
+
   /** Leaves the words of the link there, which look like others then. */
   removeLink(): void {
     const linkId = this.link?.linkId

@@ -1701,6 +1701,7 @@ it.each<[string, (document: MarkdownWordDocument, id: string, above: string) => 
   const [above, blockId] = blocks().map(({ id }) => id) as [string, string]
   const [anchor, focus] = [0, 1].map((offset) => ({ blockId, offset })) as [WordPosition, WordPosition]
   document.write([{ type: 'selection.set', selection: { anchor, focus } }])
+  expect(document.takesLink).toBe(false)
   change(document, blockId, above)
   expect(source()).toBe(after)
   document.close()
