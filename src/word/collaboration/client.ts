@@ -654,7 +654,9 @@ export class DocxCollaboration {
         const next = local.find(({ hold, isInFlight }) => hold && !isInFlight)
         // What shows media may have to be sent again, with them.
         if (!next || this.ended || this.mustWait(next) || local.some((one) => one.isInFlight && one.hasMedia)) return
-        const parcel = next.parcel ?? parcelOf(local.slice(local.indexOf(next)))
+        const [earlier, others] = [local.slice(0, local.indexOf(next)), local.slice(local.indexOf(next))]
+        const end = others.findIndex((one) => this.mustWait(one, earlier))
+        const parcel = next.parcel ?? parcelOf(end < 0 ? others : others.slice(0, end))
         const changes = local.filter(({ transaction }) => parcel.ids.has(transaction.id))
         if (!changes.every(({ hold }) => hold)) return
         await this.send(parcel, changes)
@@ -668,12 +670,9 @@ export class DocxCollaboration {
    * Waits until the changes that it builds upon are confirmed: the service may refuse them, or get them later, and this
    * one would go into the wrong place. What is typed meanwhile travels together.
    */
-  private mustWait({ transaction, impact, details }: Change): boolean {
-    const { local } = this.shared
-    const index = local.findIndex((one) => one.transaction === transaction)
-    return local
-      .slice(0, index)
-      .some((one) => one.impact.exclusive || impact.exclusive || scopesOverlap(one.details, details))
+  private mustWait(change: Change, earlier = this.shared.local.slice(0, this.shared.local.indexOf(change))): boolean {
+    const { impact, details } = change
+    return earlier.some((one) => one.impact.exclusive || impact.exclusive || scopesOverlap(one.details, details))
   }
 
   private async send(first: Parcel, changes: readonly Change[]): Promise<void> {

@@ -394,6 +394,8 @@ export class MovedPlaces {
   private readonly now: Version = new Map()
   /** The new paragraphs for those that the other has removed while something was written in them. */
   private readonly standIns = new Map<string, string>()
+  /** Each stands for all letters of a paragraph that is the same in two documents. */
+  private readonly wholes = new Map<string, Letter>()
 
   constructor(
     private readonly before: WordDocument,
@@ -407,6 +409,12 @@ export class MovedPlaces {
       carryOut(this.now, intent, intent.command.type === 'text.insert' ? lettersOf(intent.command.text) : [])
     }
     for (const id of this.now.keys()) match(this.now, id, after)
+  }
+
+  private readonly whole = (id: string): Letter => {
+    const letter = this.wholes.get(id) ?? { sign: '' }
+    this.wholes.set(id, letter)
+    return letter
   }
 
   private take(id: string): boolean {
@@ -471,7 +479,10 @@ export class MovedPlaces {
       carryOut(this.now, moved, written)
       intents.push(moved)
     }
-    return intents.every((intent, index) => intent === transaction.intents[index])
+    // Everything that was to be cut is the other's by now.
+    if (intents.length === 0) return undefined
+    const isSame = intents.length === transaction.intents.length
+    return isSame && intents.every((intent, index) => intent === transaction.intents[index])
       ? transaction
       : { ...transaction, intents }
   }
@@ -646,8 +657,8 @@ export class MovedPlaces {
     const next = this.rangeNow(range)
     if (!next) return undefined
     if (command.type === 'text.delete') {
-      const old = lettersIn(this.old, range, madeUpon, document)
-      const left = lettersIn(this.now, next, document, madeUpon)
+      const old = lettersIn(this.old, range, madeUpon, document, this.whole)
+      const left = lettersIn(this.now, next, document, madeUpon, this.whole)
       if (!old || !left?.length || !left.every((letter) => old.includes(letter))) {
         // Only the mark between two paragraphs was to go.
         if (old?.length !== 0 || left?.length !== 0) return undefined
@@ -669,15 +680,15 @@ export class MovedPlaces {
   private cutAround(intent: Intent, madeUpon: WordDocument, document: WordDocument): readonly Intent[] | undefined {
     const { command, tracked, idSequence: _, ...recorded } = intent
     if (command.type !== 'text.delete' || !command.carriedNodeIds || tracked) return undefined
-    const old = lettersIn(this.old, command.range, madeUpon, document)
+    const old = lettersIn(this.old, command.range, madeUpon, document, this.whole)
     const range = this.rangeNow(command.range)
-    if (!old || !range) return undefined
+    // With its end before its beginning by now, something else stands between them.
+    if (!old || !range || runsForward(command.range, madeUpon) !== runsForward(range, document)) return undefined
     const { anchor, focus } = range
     const siblings = siblingsOf(document.blocks, anchor.blockId)
     const places = [anchor, focus].map(({ blockId }) => siblings.findIndex(({ id }) => id === blockId))
     if (places.includes(-1)) return undefined
-    const isForward = places[0] === places[1] ? anchor.offset <= focus.offset : places[0]! < places[1]!
-    const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
+    const [start, end] = runsForward(range, document) ? [anchor, focus] : [focus, anchor]
     const blocks = siblings.slice(Math.min(...places), Math.max(...places) + 1)
     const ranges: TextRange[] = []
     const remove = (from: WordPosition, to: WordPosition) => {
@@ -687,7 +698,9 @@ export class MovedPlaces {
     for (const [index, block] of blocks.entries()) {
       const isSame = (one: ParagraphBlock) => {
         const before = findParagraph(madeUpon, one.id)
-        return before !== undefined && paragraphText(before) === paragraphText(one)
+        const isAtEnd = one.id === command.range.anchor.blockId || one.id === command.range.focus.blockId
+        const wasIn = isAtEnd || old.includes(this.whole(one.id))
+        return wasIn && before !== undefined && paragraphText(before) === paragraphText(one)
       }
       if (paragraphsOf({ blocks: [block] }).every(isSame)) continue
       const letters = this.now.get(block.id)
@@ -751,14 +764,18 @@ const endOf = (paragraph: ParagraphBlock): WordPosition => ({
   offset: paragraphText(paragraph).length,
 })
 
-/** Stands for all letters of a paragraph that is the same in both documents. */
-const UNCHANGED: Letter = { sign: '' }
+function runsForward({ anchor, focus }: TextRange, document: WordDocument): boolean {
+  if (anchor.blockId === focus.blockId) return anchor.offset <= focus.offset
+  const ids = paragraphsOf(document).map(({ id }) => id)
+  return ids.indexOf(anchor.blockId) < ids.indexOf(focus.blockId)
+}
 
 function lettersIn(
   version: Version,
   { anchor, focus }: TextRange,
   document: WordDocument,
   other: WordDocument,
+  whole: (id: string) => Letter,
 ): readonly Letter[] | undefined {
   if (anchor.blockId === focus.blockId) {
     const [start, end] = [anchor.offset, focus.offset].toSorted((a, b) => a - b)
@@ -773,7 +790,7 @@ function lettersIn(
   for (const paragraph of paragraphs.slice(indexOf(first!) + 1, indexOf(last!))) {
     const text = paragraphText(paragraph)
     const known = findParagraph(other, paragraph.id)
-    if (known && paragraphText(known) === text) between.push(UNCHANGED)
+    if (known && paragraphText(known) === text) between.push(whole(paragraph.id))
     else between.push(...(version.get(paragraph.id) ?? lettersOf(text)))
   }
   return [...head.slice(first!.offset), ...between, ...tail.slice(0, last!.offset)]

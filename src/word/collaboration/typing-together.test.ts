@@ -577,3 +577,28 @@ test.each([1, 2, 3])('three people who begin in one empty line all write lines o
   }
   for (const { controller } of people) expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual([''])
 })
+
+test('words that somebody writes where another one cuts an empty line stay there', async () => {
+  const { service, ann, bob } = await writeTogether('Bags', 'Bikes', 'Boxes')
+  const move = (from: readonly [number, number], to: readonly [number, number]) => {
+    const { controller } = bob!
+    const document = controller.getDocument()
+    const at = (paragraph: number, offset: number) => ({ blockId: paragraphsOf(document)[paragraph]!.id, offset })
+    const range = { anchor: at(from[0], 0), focus: at(from[1], 0) }
+    const fragment = captureClipboardFragment(document, { kind: 'text', ...range })!
+    controller.transact(takeOutCommands(document, fragment, [{ type: 'text.delete', range }]))
+    const { id } = paragraphsOf(controller.getDocument())[to[0]]!
+    controller.execute({ type: 'fragment.insert', at: { blockId: id, offset: to[1] }, fragment })
+  }
+  service.disconnect('bob')
+  const end = { blockId: paragraphsOf(ann!.controller.getDocument())[1]!.id, offset: 5 }
+  ann!.controller.execute({ type: 'text.insert', at: end, text: ' new' })
+  move([0, 1], [0, 5])
+  move([1, 2], [0, 0])
+  await service.settle(ann!)
+  service.reconnect('bob')
+  await service.settle(ann!, bob!)
+  const [text, other] = [ann!, bob!].map(({ controller }) => paragraphsOf(controller.getDocument()).map(paragraphText))
+  expect(text).toEqual(other)
+  expect(text!.join('')).toContain(' new')
+})
