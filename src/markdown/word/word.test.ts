@@ -1805,3 +1805,12 @@ it('paragraphs pasted into an item stay in it, also below an empty one', async (
   expect(source()).toBe('1. a\n\n   bx\n\n   y\n\n   - c\n2. d\n')
   document.close()
 })
+
+it('indented code below a pasted list stays code', async () => {
+  const { document, blocks, source } = await openToType('a\n\n    b\n')
+  const at = { blockId: blocks()[0]!.id, offset: 1 }
+  document.write([{ type: 'selection.set', selection: { anchor: at, focus: at } }])
+  document.insertMarkdown('x\n\n- y\n\n  z')
+  expect(source()).toBe('ax\n\n- y\n\n  z\n\n```\nb\n```\n')
+  document.close()
+})

@@ -300,7 +300,7 @@ export class WrittenMarkdown {
       const isWithin = level !== undefined && this.isWithinList(block, level, written, first)
       const item = isWithin ? this.itemBefore(written, first, level) : undefined
       const inner = item ? continued(item.indent + item.mark + item.room) : prefix
-      const isOwn = level === undefined ? !isListItem(above.block) : isWithin && widthOf(inner) === widthOf(prefix)
+      const isOwn = level === undefined ? !isInList(above.block) : isWithin && widthOf(inner) === widthOf(prefix)
       return isOwn ? entry : { ...entry, prefix: inner, text: this.withPrefix(blockToMarkdown(block), inner) }
     }
     // Without their item, the words that stood far in would be code.
