@@ -252,6 +252,19 @@ test('applications change what members of groups say, and join new shapes to cop
   expect(found).toMatchObject({ values: [{ total: 1, matches: [{ elementId: 'shape-5', memberId: 'shape-9' }] }] })
 })
 
+test('a connector begins at the side that faces the other shape, which the same call has moved', async () => {
+  const place = { pageId: 0, elementId: 'shape-2' }
+  const { session } = await call(
+    {},
+    [shape(1), shape(2)],
+    { type: 'element.update', ...place, changes: { x: 200, y: 400 } } as never,
+    { type: 'connector.connect', pageId: 0, fromElementId: 'shape-1', toElementId: 'shape-2' } as never,
+  )
+  expect(session.peekPages()[0]!.elements).toContainEqual(
+    expect.objectContaining({ kind: 'connector', x: 250, y: 150 }),
+  )
+})
+
 test('an application that moves a lane is told what it leaves behind', async () => {
   const lane = shape(1, { shapeType: 'crossFunctionalSwimlane', x: 0, y: 0, width: 600, height: 200 })
   const step = shape(2, { x: 200, y: 80 })

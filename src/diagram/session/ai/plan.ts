@@ -60,6 +60,13 @@ const planners: Readonly<Record<string, Planner>> = {
     for (const id of ids) elementOf(batch.elementsOf(page), page.id, id, index, 'elementIds')
     return { ...(sameAction(batch, page, command, index) as Plan), effectCount: ids.length }
   },
+  'elements.move'(batch, page, command, index) {
+    const { dx, dy } = command as unknown as { readonly dx: number; readonly dy: number }
+    for (const one of editable(batch, page, command, index)) {
+      batch.noteChanged(page, { ...one, x: one.x + dx, y: one.y + dy })
+    }
+    return onElements(batch, page, command, index)
+  },
   'elements.move-to-page'(batch, page, command, index) {
     pageOf(batch.pages, command.targetPageId, index)
     return onElements(batch, page, command, index)
@@ -199,7 +206,7 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
   if ('cornerRadius' in changes || isReshaped) Object.assign(next, { geometry: undefined, path: undefined })
   const whole = group ?? element
   const changed = changesWithin(whole, group && elementId, next as VsdxElementChanges)
-  if (group) batch.noteGroup(page, { ...group, ...changed } as VsdxElement)
+  batch.noteChanged(page, { ...whole, ...changed } as VsdxElement)
   const update: VsdxAction = { type: 'element.update', pageId: page.id, elementId: whole.id, changes: changed }
   return { actions: [update], effectCount: 1 }
 }

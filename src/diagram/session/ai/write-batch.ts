@@ -38,7 +38,8 @@ export interface WriteHost {
 export class WriteBatch {
   /** Connection points as earlier commands left them. */
   readonly connectionPointsByElementId = new Map<string, readonly Point[]>()
-  private readonly groups = new Map<string, VsdxElement>()
+  /** Elements of the pages as earlier commands leave them. */
+  private readonly changed = new Map<string, VsdxElement>()
   private readonly pendingByPage = new Map<number, VsdxElement[]>()
   private readonly taken: Set<string>
   private readonly numbers = new Set<number>()
@@ -59,9 +60,10 @@ export class WriteBatch {
     return this.session.peekPages()
   }
 
-  /** Those of the page, and those that this call adds to it. */
+  /** Those of the page, and those that this call adds to it, as earlier commands leave them. */
   elementsOf(page: VsdxPage): readonly VsdxElement[] {
-    return [...page.elements, ...(this.pendingByPage.get(page.id) ?? [])]
+    const elements = [...page.elements, ...(this.pendingByPage.get(page.id) ?? [])]
+    return this.changed.size ? elements.map((one) => this.changed.get(`${page.id} ${one.id}`) ?? one) : elements
   }
 
   /** An element, and the group that it is a member of. */
@@ -69,14 +71,13 @@ export class WriteBatch {
     const elements = this.elementsOf(page)
     const here = elements.find((one) => one.id === id)
     if (here) return { element: here }
-    const groups = elements.map((one) => this.groups.get(`${page.id} ${one.id}`) ?? one)
-    const element = elementOf(withMembers(groups), page.id, id, commandIndex)
-    return { element, group: groups.find((one) => withMembers([one]).includes(element))! }
+    const element = elementOf(withMembers(elements), page.id, id, commandIndex)
+    return { element, group: elements.find((one) => withMembers([one]).includes(element))! }
   }
 
-  /** What a command makes of a group: the next one may change another member of it. */
-  noteGroup(page: VsdxPage, group: VsdxElement): void {
-    this.groups.set(`${page.id} ${group.id}`, group)
+  /** What a command makes of an element: the next one may join it to others, or change another member of it. */
+  noteChanged(page: VsdxPage, element: VsdxElement): void {
+    this.changed.set(`${page.id} ${element.id}`, element)
   }
 
   note(page: VsdxPage, element: VsdxElement): void {
