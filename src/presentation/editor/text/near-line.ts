@@ -75,6 +75,8 @@ export function selectBesideLines(host: HTMLElement, press: MouseEvent): void {
   const ended = new AbortController()
   const { signal } = ended
   const follow = (pointer: MouseEvent) => {
+    // Let go outside of the window.
+    if (!(pointer.buttons & 1)) return ended.abort()
     const end = meant(pointer)
     requestAnimationFrame(() => {
       const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
