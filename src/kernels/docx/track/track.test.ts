@@ -16,6 +16,7 @@ import {
   selectionText,
   type TableBlock,
   walkInlineNodes,
+  type WordPosition,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
@@ -1439,6 +1440,24 @@ test.each([
     expect([texts(kernel), kernel.document.revisions]).toEqual([['our terms'], []])
     expect(documentXml(kernel)).not.toMatch(/fldChar|HYPERLINK/)
   }
+})
+
+test.each<[change: string, make: (id: string, to: WordPosition) => DocxCommand]>([
+  ['dragged', (drawingId, at) => ({ type: 'drawing.move', drawingId, at })],
+  ['replaced', (pictureId) => ({ type: 'picture.replace', pictureId, assetId: 'a', altText: 'New' })],
+])('a picture that is %s stays struck where it was, and has a number of its own in the file', (_, make) => {
+  const picture =
+    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="952500" cy="952500"/><wp:docPr id="1" name="a" descr="Old"/><a:graphic>' +
+    '<a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:blipFill/><pic:spPr/></pic:pic>' +
+    '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
+  const kernel = openDocument(picture + body('Two'))
+  kernel.registerMedia('a', { bytes: Uint8Array.of(1), mimeType: 'image/png', size: { width: 4, height: 4 } })
+  run(kernel, make(objectIn(kernel, 0), at(kernel, 1, 0)), { intents: [{ tracked: true }] })
+  expect(kernel.document.revisions.map(({ type }) => type).toSorted()).toEqual(['delete', 'insert'])
+  const numbers = Array.from(documentXml(kernel).matchAll(/<wp:docPr id="(\d+)"/g), ([, id]) => id)
+  expect([numbers.length, new Set(numbers).size]).toEqual([2, 2])
+  run(kernel, { type: 'revision.reject' })
+  expect(documentXml(kernel).match(/descr="\w*"/g)).toEqual(['descr="Old"'])
 })
 
 test('a tracked merge of cells is kept, and made or dropped when it is decided', () => {

@@ -2,6 +2,7 @@ import { declaredPrefixes, escapeXml10Text, officeNamespace } from '@/ooxml'
 import { selectionBounds } from '@/graphics/shapes'
 import type {
   DrawingNode,
+  InlineNode,
   ObjectPlacement,
   ObjectPosition,
   PictureNode,
@@ -98,7 +99,7 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, source:
     (effect
       ? tag('wp:effectExtent', { l: emu(effect.left), t: emu(effect.top), r: emu(effect.right), b: emu(effect.bottom) })
       : roomForEffects(node, source))
-  const number = docPrId(source) ?? part.drawingId()
+  const number = (source?.node.id === node.id ? docPrId(source) : undefined) ?? part.drawingId()
   const name = 'name' in node && node.name ? node.name : `Object ${number}`
   const altText = 'altText' in node ? node.altText : undefined
   const more = factsBeside(altText, source)
@@ -186,6 +187,12 @@ function writeDiagram(
   const known = before?.id === node.id ? source : undefined
   return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, known)}</w:drawing>`
 }
+
+/** The markup of an object that says what it said. No two objects of a document have the same number: a copy gets its own. */
+export const objectMarkup = (part: PartWriter, node: InlineNode, { node: before, xml }: SourceNode): string =>
+  node.id === before.id
+    ? xml
+    : xml.replace(/(<wp:docPr\b[^>]*?\sid=")\d+/g, (_, start) => `${start}${part.drawingId()}`)
 
 const docPrId = (source: SourceNode | undefined) => /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]
 

@@ -22,7 +22,7 @@ import {
 import type { MarkerNode } from '../read/inline'
 import { findIn } from '../xml/element'
 import { writeControl } from './control'
-import { writeDrawingNode } from './drawing'
+import { objectMarkup, writeDrawingNode } from './drawing'
 import type { PartWriter } from './part-writer'
 import { type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
 import { saysTheSame, type SourceNode, type SourceRun } from './source'
@@ -89,6 +89,13 @@ function putIntoLatin({ text }: TextNode, source: InlineNode | undefined): reado
   return [start, text.length - kept]
 }
 
+/** Words from left to right with the blanks around them, which go along with a line of the other way. */
+const withBlanks = (node: TextNode): readonly TextNode[] =>
+  node.text.split(/(^\s+|\s+$)/).flatMap((text) => {
+    const format = text.trim() === '' ? { ...node.format, rightToLeft: true } : node.format
+    return text ? [{ ...node, text, format }] : []
+  })
+
 /** Whether any text has such letters, also what was deleted. */
 const holdsRightToLeft = (nodes: readonly InlineNode[]): boolean =>
   nodes.some((node) =>
@@ -115,7 +122,9 @@ function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): 
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
   const foreign = isRightToLeft ? foreignTexts(nodes) : undefined
   return (node, source) => {
-    if (node.text === '' || node.format.rightToLeft !== undefined || foreign?.has(node.id)) return undefined
+    if (node.text === '' || node.format.rightToLeft !== undefined) return undefined
+    if (foreign?.has(node.id))
+      return source?.type === 'text' && source.text === node.text ? undefined : withBlanks(node)
     // Deleted text has no place among the rest; it may be brought back elsewhere.
     const start = starts.get(node.id) ?? 0
     const ways = starts.has(node.id) ? stretches : directedStretches(node.text, isRightToLeft)
@@ -210,7 +219,10 @@ export class InlineWriter {
       !this.part.save.isDirtyNode(node) &&
       saysTheSame(node, source.node)
     if (isSame && !source.run && !around.formatChange) return this.add(source.xml)
-    if (isSame && source.run) return this.content(source.xml, formatOf(node) ?? source.run.format, source, around)
+    if (isSame && source.run) {
+      const xml = objectMarkup(this.part, node, source)
+      return this.content(xml, formatOf(node) ?? source.run.format, source, around)
+    }
     switch (node.type) {
       case 'text':
         for (const one of this.directions?.(node, source?.node) ?? [node]) {
