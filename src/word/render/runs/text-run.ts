@@ -71,8 +71,16 @@ function withoutLinkStyle(format: TextFormat, styles: readonly WordStyle[]): Tex
 }
 
 export function drawText(node: TextNode, offset: number, context: InlineContext): VNode | VNode[] {
-  const { format, css: look } = lookOf(node.format, context)
-  const css = context.foreign?.has(node.id) ? `${look}direction:ltr;unicode-bidi:embed;` : look
+  const { format, css } = lookOf(node.format, context)
+  if (context.foreign?.has(node.id)) {
+    // The blanks around them go along with the line.
+    const [, before = '', words = '', after = ''] = /^(\s*)(.*?)(\s*)$/s.exec(node.text)!
+    const own = `${css}direction:ltr;unicode-bidi:embed;`
+    const piece = (text: string, start: number, look: string) =>
+      text ? [drawPiece(`${node.id}:${start}`, text, offset + start, format, look, context)] : []
+    const end = before.length + words.length
+    return [...piece(before, 0, css), ...piece(words, before.length, own), ...piece(after, end, css)]
+  }
   const symbols = splitSymbolRuns(node, mergeFormats<TextFormat>(context.textFormat, format))
   if (!symbols) {
     // Nothing is drawn under a space that somebody left at a paragraph's end.
