@@ -309,6 +309,19 @@ test('opening hours typed into a line from right to left keep their order in oth
   ])
 })
 
+test('English words with signs that are typed into an Arabic document keep them, and the blanks around go with the line', () => {
+  const arabic = '<w:p><w:pPr><w:bidi/></w:pPr><w:r><w:rPr><w:rtl/></w:rPr><w:t>لغة</w:t></w:r></w:p>'
+  const styles =
+    '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:rPr><w:sz w:val="22"/><w:szCs w:val="30"/></w:rPr></w:style>'
+  const kernel = openDocument({ body: body(arabic), styles })
+  const [blockId = ''] = ids(kernel)
+  for (const [index, text] of Array.from(' C++ هنا').entries()) {
+    run(kernel, { type: 'text.insert', at: { blockId, offset: 3 + index }, text })
+  }
+  const spans = collectTextSpans((saved(kernel).document.blocks[0] as ParagraphBlock).children)
+  expect(spans.filter(({ format }) => !format.rightToLeft).map(({ text }) => text)).toEqual(['C++'])
+})
+
 test('marks round Latin words that were read keep their way and size beside what is typed there', () => {
   const runs = [
     '<w:rPr><w:rtl/></w:rPr><w:t>المنظمة </w:t>',
