@@ -328,9 +328,10 @@ test('unlocked cells of a protected sheet take in a table whose words want wider
 })
 
 test.each([
-  ['what was copied', 'A2:B3', [], ['=A2', '=B2', '=A3', '=B3']],
-  ['an empty row below those that a filter hides', 'A3:B5', [1, 2], ['=A4', '=B4', null, null]],
-])('links show %s', async (_, copied, values, links) => {
+  ['what was copied', 'A2:B3', [], false, ['=A2', '=B2', '=A3', '=B3']],
+  ['its rows as columns', 'A2:B3', [], true, ['=A2', '=A3', '=B2', '=B3']],
+  ['an empty row below those that a filter hides', 'A3:B5', [1, 2], false, ['=A4', '=B4', null, null]],
+])('links show %s', async (_, copied, values, isTransposed, links) => {
   while (session.getSnapshot().history.canUndo) session.undo()
   const filter = { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:A3', column: 0, criteria: { values } } as const
   if (values.length) session.apply({ actions: [filter] })
@@ -338,6 +339,7 @@ test.each([
   await userEvent.keyboard('{Control>}c{/Control}')
   await select('E5')
   await userEvent.keyboard('{Control>}{Alt>}v{/Alt}{/Control}')
+  if (isTransposed) await page.getByText('Rows become columns').click()
   await page.getByRole('button', { name: 'Paste links' }).click()
   await expect.poll(() => contents('E5', 'F5', 'E6', 'F6')).toEqual(links)
   while (session.getSnapshot().history.canUndo) session.undo()

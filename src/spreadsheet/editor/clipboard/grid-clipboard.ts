@@ -163,7 +163,7 @@ export interface GridClipboard {
   /** What was copied last, in parts or combined with what is there; false when it has no such parts. */
   pasteSpecial(options: PasteOptions): Promise<boolean>
   /** Formulas that show what was copied here last; false when nothing was copied. */
-  pasteLinks(): Promise<boolean>
+  pasteLinks(options?: Pick<PasteOptions, 'transpose'>): Promise<boolean>
   /** Whether whole rows or columns wait to be pasted. */
   waitingAxis(): Axis | undefined
   /** Puts them between the others, before the selected ones. */
@@ -1353,7 +1353,7 @@ export function useGridClipboard(
       const current = ++operation
       await pasteFromSystem(current, (read) => pasteValues(read, form))
     },
-    async pasteLinks() {
+    async pasteLinks({ transpose } = {}) {
       const copied = freshSource()
       if (!copied || copied.isCut || !isFromHere(await registry.readSystem(formats))) return false
       const from = sheetOf(copied)
@@ -1373,7 +1373,7 @@ export function useGridClipboard(
         }
         links.push(line)
       }
-      return pasteCells(links, [])
+      return pasteCells(transpose ? transposed(links) : links, [])
     },
     waitingAxis,
     async insertWaiting() {
