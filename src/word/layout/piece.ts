@@ -59,6 +59,8 @@ export interface LayoutKeys {
 
   /** What stands beside a paragraph or table at a place of the page. */
   readonly __layoutPageExclusions?: readonly Exclusion[]
+  /** Below this height, the paragraph that follows keeps their room free. */
+  readonly __layoutRoomUntilPx?: number
 
   /** What the table's style gives to its cells. */
   readonly __layoutTableCellMargins?: unknown

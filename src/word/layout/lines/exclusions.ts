@@ -327,7 +327,7 @@ export function partsBeside(
   const parts: LineRoom[] = []
   let left = from
   for (const one of middle.toSorted((a, b) => a.left! - b.left!)) {
-    parts.push({ left, width: one.left! - left })
+    parts.push({ left, width: Math.min(one.left!, to) - left })
     left = Math.max(left, one.left! + one.width)
   }
   return [...parts, { left, width: to - left }].filter(({ width }) => width >= LEAST_BESIDE)

@@ -4,7 +4,7 @@ import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/
 import { planLineByLine } from '../blocks/line-by-line'
 import { withLayoutSettings } from '../settings'
 import { createRunMeasurer } from '../measure/run-measurer'
-import { floatExclusion } from './exclusions'
+import { floatExclusion, partsBeside } from './exclusions'
 import { planParagraph } from './line-planner'
 
 const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
@@ -308,4 +308,13 @@ test('lines of a long text with breaks are planned one by one, and end where the
     )
   }
   expect(planLineByLine(paragraph(children.slice(0, 9)), 300, [], 'final', undefined, [])).toBeUndefined()
+})
+
+test('beside an object in the middle, a line ends where one at the right begins', () => {
+  const middle = { side: 'middle', top: 0, bottom: 20, left: 300, width: 100 } as const
+  expect(partsBeside([middle], 0, 20, 0, 200)).toEqual([{ left: 0, width: 200 }])
+  expect(partsBeside([middle], 0, 20, 0, 600)).toEqual([
+    { left: 0, width: 300 },
+    { left: 400, width: 200 },
+  ])
 })

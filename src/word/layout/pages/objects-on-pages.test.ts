@@ -148,7 +148,8 @@ test.each([
   const sections = [{ id: 'section', pageSize: { width: 280, height: 400 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
   const told = page!.blocks.map((block) => (block as LayoutPiece).__layoutPageExclusions?.length ?? 0)
-  expect(told).toEqual([count, 0])
+  // Each paragraph keeps it free for itself.
+  expect(told).toEqual([count, count])
 })
 
 test('text stands below a picture that leaves it no room beside one that hangs down at the other side', () => {
@@ -166,11 +167,12 @@ test('text stands below a picture that leaves it no room beside one that hangs d
   const sections = [{ id: 'section', pageSize: { width: 280, height: 400 }, pageMargins }]
   const [page] = new WordPaginator().paginate({ ...createBlankDocument('test'), blocks, sections })
   const second = page!.blocks[1] as LayoutPiece
-  // Beside the one above, the page has no room for a float that is as wide as the column.
+  // The first one's picture would leave the page no room for a float that is as wide as the column.
   expect(second.__layoutPageExclusions).toEqual([
-    { side: 'left', top: 0, bottom: 40, width: 179 },
-    { side: 'left', top: 40, bottom: 60, width: 240, from: 40 },
+    { side: 'left', top: 0, bottom: 60, width: 240 },
+    { side: 'right', top: -20, bottom: 40, width: 60 },
   ])
+  expect((page!.blocks[0] as LayoutPiece).__layoutRoomUntilPx).toBe(19)
 })
 
 test('text makes way for a picture beside it though a wide box hangs down from the heading above', () => {

@@ -345,8 +345,10 @@ export class PageAssembler {
     const bottom = top + box.height + bottomBorder
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
-      this.put(withExclusions(withLineParts(piece, box), this.belowHanging(beside, box, top)), bottom, box.after)
-      Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height })
+      const room = this.belowHanging(beside, box, top)
+      this.put(withExclusions(withLineParts(piece, box), room), bottom, box.after)
+      const text = { of: flow.previous, top }
+      Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height, text })
       this.rememberObjects(piece, top)
       return
     }
@@ -380,11 +382,32 @@ export class PageAssembler {
     this.moveOn(paragraphPiece(source, end, textLength(source, view), view))
   }
 
+  /**
+   * Room that the page gives is told to each paragraph for itself. What the one above would keep free down here, it would
+   * keep from this one's own room, and at heights that the page has rounded for all lines in between.
+   */
+  private takeOver(top: number): readonly Exclusion[] {
+    const { previous, text, blocks } = this.flow
+    if (!previous || text?.of !== previous || blocks.at(-1) !== previous) return []
+    const hanging = movedExclusions(previous.__layoutPageExclusions ?? [], text.top - top)
+    if (hanging.length === 0) return []
+    // The page may draw this text a little higher.
+    const end = top - text.top - 1
+    const piece = rememberPiece(previous, `room until ${end}`, () => ({ ...previous, __layoutRoomUntilPx: end }))
+    blocks[blocks.length - 1] = piece
+    this.flow.previous = piece
+    return hanging.map((one) => ({ ...one, from: undefined }))
+  }
+
   /** The page would draw room that is kept free from the paragraph's top on beside what hangs down from above. */
-  private belowHanging(beside: readonly Exclusion[], own: ParagraphBox, top: number): readonly Exclusion[] {
+  private belowHanging(found: readonly Exclusion[], own: ParagraphBox, top: number): readonly Exclusion[] {
+    const told = this.takeOver(top)
+    const beside = [...found, ...told]
     // The paragraph's own objects can't stand above what comes before them.
     if (beside.length === 0 || own.exclusions.length > 0) return beside
-    const hanging = movedExclusions(this.flow.exclusions, -top)
+    const isTold = ({ side, width, bottom }: Exclusion) =>
+      told.some((one) => one.side === side && one.width === width && Math.abs(one.bottom - bottom) < 0.01)
+    const hanging = movedExclusions(this.flow.exclusions, -top).filter((one) => !isTold(one))
     const column = this.columnWidth()
     const widest = (ones: readonly Exclusion[]) => Math.max(0, ...ones.map(({ width }) => width))
     return beside.flatMap((one) => {

@@ -36,6 +36,8 @@ export interface PageFlow {
   tallestWithSpace: number
   /** The last piece of the column that has a height. */
   previous?: LayoutPiece
+  /** Where the text of the last paragraph begins. */
+  text?: { readonly of: LayoutPiece | undefined; readonly top: number }
   /** Space above counts at the top of the column too. */
   keepsSpace: boolean
   /** Blocks before this one are known to have room with what they keep with. */

@@ -308,9 +308,18 @@ describe('sections', () => {
       })
     }
     // The columns stand at 20 and 160 of the page.
-    expect(roomsWith(1, 120, 10)).toEqual([['b6', 'left 10-50 20']])
-    expect(roomsWith(6, 120, 10)).toEqual([['b1', 'right 10-50 20']])
-    expect(roomsWith(3, 20, -60)).toEqual([['b1', 'left 20-60 60']])
+    expect(roomsWith(1, 120, 10)).toEqual([
+      ['b6', 'left 10-50 20'],
+      ['b7', 'left -30-10 20'],
+    ])
+    expect(roomsWith(6, 120, 10)).toEqual([
+      ['b1', 'right 10-50 20'],
+      ['b2', 'right -30-10 20'],
+    ])
+    expect(roomsWith(3, 20, -60)).toEqual([
+      ['b1', 'left 20-60 60'],
+      ['b2', 'left -20-20 60'],
+    ])
   })
 
   test('all columns begin below a banner over them', () => {

@@ -149,12 +149,21 @@ export const exclusionStyles = (
   columnPx = Infinity,
   /** How far the text around them stands from the column's edges, from which their widths count. */
   { left, right }: { readonly left: number; readonly right: number } = { left: 0, right: 0 },
+  untilPx = Infinity,
 ): CSSProperties[] =>
-  exclusionFloats(exclusions, columnPx).map((style) =>
+  exclusionFloats(exclusions.flatMap(seenUntil(untilPx)), columnPx).map((style) =>
     style.float === 'left'
       ? { ...style, marginLeft: left ? px(-left) : undefined }
       : { ...style, marginRight: right ? px(-right) : undefined },
   )
+
+/** What a paragraph keeps free itself: not what is above it, nor what the next one keeps free. */
+const seenUntil =
+  (untilPx: number) =>
+  ({ top, bottom, ...one }: Exclusion): Exclusion[] =>
+    top < untilPx && (one.from ?? 0) < untilPx
+      ? [{ ...one, top: Math.max(0, top), bottom: Math.min(bottom, untilPx) }]
+      : []
 
 function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CSSProperties[] {
   const filled = filledTop(exclusions, columnPx)
