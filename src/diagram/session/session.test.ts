@@ -125,7 +125,8 @@ test('an application that lays out a page leaves its title where it is', async (
   const { session } = await call({}, steps, connect, layout)
   const [one, other, title] = session.peekPages()[0]!.elements
   expect(title).toMatchObject({ x: 5, y: 5 })
-  expect(Math.abs(one!.x - other!.x)).toBeGreaterThan(40)
+  // The connector leads from one down to the other.
+  expect(other!.y - one!.y).toBeGreaterThan(40)
 })
 
 test('lines of an application end at what one sees of a figure, not at the box around it', async () => {
@@ -263,6 +264,16 @@ test('a connector begins at the side that faces the other shape, which the same 
   expect(session.peekPages()[0]!.elements).toContainEqual(
     expect.objectContaining({ kind: 'connector', x: 250, y: 150 }),
   )
+})
+
+test('shapes that a call adds are laid out by it, too', async () => {
+  const insert = (clientId: string) => ({ type: 'shape.insert', ...at, clientId, text: clientId }) as never
+  const join = (from: string, to: string) =>
+    ({ type: 'connector.connect', pageId: 0, from: { clientId: from }, to: { clientId: to } }) as never
+  const layout = { type: 'layout.apply', pageId: 0, kind: 'flowchart' } as never
+  const { session } = await call({}, [], insert('a'), insert('b'), insert('c'), join('a', 'b'), join('b', 'c'), layout)
+  const places = session.peekPages()[0]!.elements.flatMap((one) => (one.kind === 'shape' ? one.y : []))
+  expect(new Set(places).size).toBe(3)
 })
 
 test('an application that moves a lane is told what it leaves behind', async () => {

@@ -74,10 +74,20 @@ const planners: Readonly<Record<string, Planner>> = {
   'layout.apply'(batch, page, command, index) {
     const { kind, elementIds } = command as unknown as { kind: string; elementIds?: readonly string[] }
     editable(batch, page, command, index)
-    const proposal = proposeVsdxLayout(page, kind, elementIds ?? laidOutIds(page))
-    const elements = withWhatTheyHold(page, inFlowOrder(page, proposal))
-    if (!elements.length) return { actions: [], effectCount: 0 }
-    return { actions: [{ type: 'elements.update', pageId: page.id, elements }], effectCount: elements.length }
+    const now = { ...page, elements: batch.elementsOf(page) }
+    const proposal = proposeVsdxLayout(now, kind, elementIds ?? laidOutIds(now))
+    const laidOut = withWhatTheyHold(now, inFlowOrder(now, proposal))
+    if (!laidOut.length) return { actions: [], effectCount: 0 }
+    // New elements are completed when they are added: they only move.
+    const isNew = ({ id }: VsdxElement) => !page.elements.some((one) => one.id === id)
+    const elements = laidOut.filter((one) => !isNew(one))
+    const moves = laidOut.flatMap((one): VsdxAction[] =>
+      isNew(one) && one.kind !== 'connector'
+        ? [{ type: 'element.update', pageId: page.id, elementId: one.id, changes: { x: one.x, y: one.y } }]
+        : [],
+    )
+    const update: VsdxAction[] = elements.length ? [{ type: 'elements.update', pageId: page.id, elements }] : []
+    return { actions: [...update, ...moves], effectCount: laidOut.length }
   },
   'hyperlink.set': planHyperlink,
   'hyperlink.clear'(batch, page, command, index) {
