@@ -210,7 +210,9 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
         (child) => child.type === 'text' && !isCode(child) && !marks.some(([mark]) => isMarked(child, mark)),
       )
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && !isCode(next) && /^\s/.test(next.text))
-      if (isPlain && node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
+      const isBare = node.sourceType === 'markdown:bare-link' && url.endsWith(text)
+      // What reads as an address leads there, perhaps without saying how.
+      if (isPlain && isBare && isOpen && /^(?:http:\/\/|mailto:)?$/.test(url.slice(0, -text.length))) return text
       if (isPlain && text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
       const label = inlineNodesToMarkdown(node.children, undefined, withinLink)
       const target = targetOf(node, label, { address: url, title: node.tooltip }, context)

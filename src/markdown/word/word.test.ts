@@ -1814,3 +1814,11 @@ it('indented code below a pasted list stays code', async () => {
   expect(source()).toBe('ax\n\n- y\n\n  z\n\n```\nb\n```\n')
   document.close()
 })
+
+it('a web address of which somebody deletes a part still leads there', async () => {
+  const { document, blocks, source } = await openToType('see https://a.b/c now, www.a.b\n')
+  const [anchor, focus] = [4, 12].map((offset) => ({ blockId: blocks()[0]!.id, offset }))
+  document.write([{ type: 'text.delete', range: { anchor: anchor!, focus: focus! } }])
+  expect(source()).toBe('see [a.b/c](https://a.b/c) now, www.a.b\n')
+  document.close()
+})

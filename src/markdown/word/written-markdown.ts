@@ -397,7 +397,7 @@ export class WrittenMarkdown {
       const begun = marksItemOf(block, blocks[at + 1]) ? old[places.get(blocks[at + 1]!.id) ?? -1] : undefined
       if (own) {
         const next = blocks[at + 1]
-        if (next && blockToMarkdown(next))
+        if (next && (isListItem(next) || blockToMarkdown(next)))
           own.text += missingEnd({ ...known, ...own, block }).replace('\n', this.lineBreak)
         const [isParted, wasParted] = [block, known.block].map((one) => isReadWith(previous?.block, one))
         const isNext = isAdjacent && index === last + 1 && isParted === wasParted
