@@ -14,6 +14,7 @@ import {
   paragraphText,
   promptAt,
   resolveWriteCapabilities,
+  stableStringify,
   type TableBlock,
   tracksChanges,
   walkBlocks,
@@ -61,7 +62,7 @@ const OWN = new Set(
 )
 const PIECES = new Set(['text', 'hyperlink', 'inlineGroup', 'bookmark', 'field', 'commentAnchor', 'revision'])
 
-const sorted = (items: readonly unknown[]) => items.map((item) => JSON.stringify(item)).sort()
+const sorted = (items: readonly unknown[]) => items.map((item) => stableStringify(item)).sort()
 
 type Fields = Readonly<Record<string, unknown>>
 
