@@ -51,13 +51,22 @@ export function personStaysConflict(error: AiErrorFactory, done: 'shown' | 'inse
 export const isPersonWritingConflict = (failure: unknown): boolean =>
   (failure as { readonly details?: { readonly reason?: unknown } } | null)?.details?.reason === 'PersonIsWriting'
 
-/** The refusal of a change while somebody is asked for unsaved work: if they restore it, it takes the document's place. */
-export function personDecidingConflict(error: AiErrorFactory): Error {
-  const conflict = error(
-    'RevisionConflict',
-    'Somebody was asked whether to restore unsaved changes of this document, so nothing was changed. Try again when they have answered, and read the document anew before: it may be another one.',
-    { details: { reason: 'PersonIsDeciding', retryAfterMs: PERSON_WRITING_PAUSE } },
-  )
+/**
+ * The refusal of a change while somebody is asked for unsaved work: if they restore it, it takes the document's place. Once
+ * it `isAnswered`, waiting doesn't help any more, only reading.
+ */
+export function personDecidingConflict(error: AiErrorFactory, isAnswered = false): Error {
+  const conflict = isAnswered
+    ? error(
+        'RevisionConflict',
+        'Somebody has answered whether to restore unsaved changes of this document, so it may be another one than you read. Nothing was changed: read it anew first.',
+        { details: { reason: 'PersonHasDecided' } },
+      )
+    : error(
+        'RevisionConflict',
+        'Somebody was asked whether to restore unsaved changes of this document, so nothing was changed. Try again when they have answered, and read the document anew before: it may be another one.',
+        { details: { reason: 'PersonIsDeciding', retryAfterMs: PERSON_WRITING_PAUSE } },
+      )
   markUnchanged(conflict)
   return conflict
 }

@@ -22,7 +22,7 @@ test('what an application planned before somebody decided about unsaved work isn
   expect(await run(open(), 'get')).toBe('done')
   isUndecided = false
   const restored = open()
-  await expect(run(restored, 'set')).rejects.toMatchObject({ details: { reason: 'PersonIsDeciding' } })
+  await expect(run(restored, 'set')).rejects.toMatchObject({ details: { reason: 'PersonHasDecided' } })
   expect([await run(restored, 'get'), await run(restored, 'set')]).toEqual(['done', 'done'])
   editor.unmount()
 })

@@ -61,7 +61,7 @@ export function useApplicationReads(
         const commands = (known ??= api.getCommandManifest().commands)
         const asked = [input].flat()
         const reads = asked.filter((one) => hasAiReadCommand(one, commands))
-        if (reads.length === 0 && (isUndecided() || isReadBefore)) throw personDecidingConflict(aiError)
+        if (reads.length === 0 && (isUndecided() || isReadBefore)) throw personDecidingConflict(aiError, !isUndecided())
         if (asked.some((one) => deletesComment(one, answered()))) throw personWritingConflict(aiError, { isOpen: true })
         if (reads.length > 0) isReadBefore = isUndecided()
         // People go on where they are while an application writes.
