@@ -533,6 +533,22 @@ test('a title with a place of its own stays on the band of the picture behind it
   expect(deck.model.slides[0]!.elements.at(-1)!.y).toBeCloseTo(20)
 })
 
+test.each(['Pier', ''])('the words of a shape, "%s" or later ones, are seen without its fill, too', (text) => {
+  const deck = Deck.create()
+  const [slideId, id] = ['256', 'pier']
+  deck.run({ type: 'addShape', slideId, id, shapeType: 'rect', text, x: 20, y: 20, width: 200, height: 100 })
+  const letters = (fill: string | null, words: string) => {
+    deck.run(
+      { type: 'updateElementStyle', slideId, elementIds: [id], fill, keepLegible: true },
+      { type: 'rewriteSlideText', slideId, elementId: id, text: words },
+    )
+    const shape = deck.model.slides[0]!.elements.at(-1)!
+    return shape.type === 'text' && shape.paragraphs[0]!.runs[0]!.color
+  }
+  expect(letters(null, 'Quay')).toBe('#000000')
+  expect(letters('theme:accent1', 'Dock')).toBe('#FFFFFF')
+})
+
 test('a theme colour with changes that change nothing is still one', () => {
   const { deck } = deckWith({ ...shape, fill: 'theme:accent4+alpha50' })
   const changes = '<a:hueOff val="0"/><a:alphaOff val="0"/></a:schemeClr>'

@@ -15,6 +15,7 @@ import {
   type PptxOutlined,
   type PptxPaint,
   type PptxPictureEffects,
+  type PptxSlide,
   type PptxTextElement,
   withEnds,
   STYLED_TABLE_PARTS,
@@ -24,6 +25,7 @@ import { cssGradient } from '../drawing/fill'
 import type { DeckEdit } from '../edit/deck-edit'
 import { updateWithConnectors } from '../edit/connectors'
 import { withFields } from '../edit/themed'
+import { keepReadable } from '../edit/readable'
 import { channelsOf } from '../theme/color'
 import { checkAction } from '../check-action'
 import { type ActionTable, styleFields } from './action'
@@ -210,9 +212,16 @@ function changePainted(
   edit.updateElements(slideId, ids, (element) => (hasLine(element) ? change(element) : element))
 }
 
+/** White words would be lost in a shape without its fill. */
+function keepWordsSeen(edit: DeckEdit, before: PptxSlide, ids: readonly string[]): void {
+  const chosen = new Set(ids)
+  keepReadable(edit, before, { isMeant: ({ id, type }) => type === 'text' && chosen.has(id) })
+}
+
 export const lookActions: ActionTable = {
   updateElementStyle(edit, action) {
-    const { fill, border, borderWidth, lineDash, lineHeadEnd, lineTailEnd, opacity } = action
+    const { fill, border, borderWidth, lineDash, lineHeadEnd, lineTailEnd, opacity, keepLegible } = action
+    const before = edit.slide(action.slideId)
     const line: Record<string, unknown> = {
       ...(border !== undefined && { color: border }),
       ...(borderWidth !== undefined && { width: borderWidth }),
@@ -235,12 +244,15 @@ export const lookActions: ActionTable = {
       if (opacity !== undefined) next = withOpacity(next, opacity ?? 1)
       return next
     })
+    if (keepLegible) keepWordsSeen(edit, before, action.elementIds)
   },
 
-  updateElementFill(edit, { slideId, elementIds, fill }) {
+  updateElementFill(edit, { slideId, elementIds, fill, keepLegible }) {
+    const before = edit.slide(slideId)
     edit.updateElements(slideId, elementIds, (element) =>
       hasPaint(element) ? withFill(element, fill, edit.deck) : element,
     )
+    if (keepLegible) keepWordsSeen(edit, before, elementIds)
   },
 
   updateElementLine(edit, { slideId, elementIds, line }) {

@@ -313,8 +313,9 @@ export const EDITOR_ACTIONS = {
     lineHeadEnd: clearable(lineEndType),
     lineTailEnd: clearable(lineEndType),
     opacity: clearable(share),
+    keepLegible,
   }),
-  updateElementFill: action({ ...many, fill }, {}),
+  updateElementFill: action({ ...many, fill }, { keepLegible }),
   updateElementEffects: action(many, {
     shadow: clearable(shadow),
     innerShadow: clearable(shadow),
