@@ -535,7 +535,9 @@ export class MovedPlaces {
     const blockId = beside ?? placesOf(command).at?.blockId
     if (blockId === undefined) return undefined
     if (beside === undefined ? !this.isRemoved(blockId) : findBlock(document, beside)) return undefined
-    const siblings = siblingsOf(this.before.blocks, blockId)
+    const known = siblingsOf(this.before.blocks, blockId)
+    // The paragraph may be one that was made here.
+    const siblings = known.length > 0 ? known : siblingsOf(madeUpon.blocks, blockId)
     const place = siblings.findIndex(({ id }) => id === blockId)
     const start = siblings.slice(0, place).findLastIndex(({ type }) => type !== 'paragraph') + 1
     const isThere = ({ id }: WordBlock) => findParagraph(document, id) !== undefined
