@@ -104,7 +104,8 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, source:
   const altText = 'altText' in node ? node.altText : undefined
   const more = factsBeside(altText, source)
   const own = tag('wp:docPr', { id: number, name, descr: altText })
-  const facts = `${more ? `${own.slice(0, -2)}>${more}</wp:docPr>` : own}<wp:cNvGraphicFramePr/>`
+  const locks = /<wp:cNvGraphicFramePr\b[^>]*?(?:\/>|>.*?<\/wp:cNvGraphicFramePr>)/s.exec(source?.xml ?? '')
+  const facts = `${more ? `${own.slice(0, -2)}>${more}</wp:docPr>` : own}${locks?.[0] ?? '<wp:cNvGraphicFramePr/>'}`
   if (isInline) return `<wp:inline${attributes(distances)}>${extent}${facts}${graphic}</wp:inline>`
   const isBehind = wrap === 'behindText' || node.__docxBehindDocument === true
   const flags = {

@@ -359,11 +359,12 @@ test.each([
   ['cut', { crop: { left: 0.25 } }, '<a:srcRect l="25000"/>'],
   ['beside the text', { wrap: 'square' }, '<wp:wrapSquare'],
   ['replaced', undefined, 'r:embed='],
-])('a picture that is %s keeps its link, its frame and its shadow', (_, format, expected) => {
+])('a picture that is %s keeps its link, its frame, its shadow and its proportions', (_, format, expected) => {
   const facts = '<a:hlinkClick r:id="LINK"/>'
+  const locks = '<wp:cNvGraphicFramePr><a:graphicFrameLocks noChangeAspect="1"/></wp:cNvGraphicFramePr>'
   const look = '<a:prstGeom prst="ellipse"/><a:ln w="9525"/><a:effectLst><a:outerShdw/></a:effectLst>'
   const box = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="9525" cy="9525"/></a:xfrm>'
-  const picture = `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="a">${facts}</wp:docPr><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="0" name="a"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="PIXELS"/><a:stretch/></pic:blipFill><pic:spPr>${box}${look}</pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const picture = `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="a">${facts}</wp:docPr>${locks}<a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="0" name="a"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="PIXELS"/><a:stretch/></pic:blipFill><pic:spPr>${box}${look}</pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
   const editor = new PackageEditor(new OpenXmlPackage(openDocument(body('One')).save()), undefined)
   editor.ensureDefaultType('png', 'image/png')
   editor.write('word/media/a.png', new Uint8Array([1]))
@@ -382,7 +383,7 @@ test.each([
       : { type: 'picture.replace', pictureId, assetId: 'new' },
   )
   const written = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
-  expect([facts.replace('LINK', link), look, expected].filter((one) => !written.includes(one))).toEqual([])
+  expect([facts.replace('LINK', link), locks, look, expected].filter((one) => !written.includes(one))).toEqual([])
   expect(written.includes(`r:embed="${pixels}"`)).toBe(format !== undefined)
 })
 
