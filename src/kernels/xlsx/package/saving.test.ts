@@ -1,4 +1,4 @@
-import type { SpreadsheetAction } from '@/spreadsheet/session/model'
+import { cellStyleAt, type SpreadsheetAction } from '@/spreadsheet/session/model'
 import { readZip } from '@/ooxml'
 import { expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
@@ -571,4 +571,21 @@ test('dates that a filter lets through are known in every region, and by other p
   )
   const opened = OpenWorkbook.open(bytes, CLOCK, { locale: 'en-US' })
   expect(opened.introduce().model.worksheets[0]!.autoFilter!.columns[0]).toMatchObject(criteria)
+})
+
+test('cells keep the names of their cell styles, also of two with one look, and of one that was changed', () => {
+  const save = (name: string, fill: string) => ({ type: 'cellStyle.upsert', style: { name, style: { fill } } }) as const
+  const apply = (range: string, name: string) => ({ type: 'range.cellStyle.apply', sheet, range, name }) as const
+  const looks = (workbook: OpenWorkbook) => {
+    const { model } = workbook.introduce()
+    const styles = model.cellStyles.map(({ name, style }) => [name, style.fill])
+    const cells = [0, 1].map((row) => cellStyleAt(model, model.worksheets[0]!, row, 0))
+    return { styles, cells: cells.map((style) => [style?.namedStyle, style?.fill]) }
+  }
+  const workbook = workbookOf(cells)
+  change(workbook, save('Planned', '#EEEEEE'), save('Paid', '#EEEEEE'), apply('A1', 'Planned'), apply('A2', 'Paid'))
+  const again = reopen(workbook)
+  expect(looks(again)).toEqual(looks(workbook))
+  change(again, save('Paid', '#DDEEFF'), { type: 'cellStyle.delete', name: 'Planned' })
+  expect(looks(reopen(again))).toEqual(looks(again))
 })

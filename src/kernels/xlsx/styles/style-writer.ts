@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, type EditableElement } from '@/ooxml'
 import type { CellStyle, NamedCellStyle, WorkbookTheme } from '@/spreadsheet/session/model'
 import { completeFormatCode } from '@/text/numbers'
 import type { FileIndices } from '../package/bytes/file-indices'
@@ -31,15 +31,35 @@ class StyleList {
   private readonly added: string[] = []
   private readonly places = new Map<string, number>()
   private readonly own: number
+  private element: EditableElement | undefined
+  private removed = 0
 
   constructor(
     private readonly root: XmlNode,
     private readonly source: string,
     private readonly name: string,
-    item: string,
+    private readonly item: string,
     private readonly prefix: string,
   ) {
     this.own = childrenOf(childOf(root, name), item).length
+  }
+
+  private get list(): EditableElement {
+    return (this.element ??= sourceElement(this.source, childOf(this.root, this.name), this.name, this.prefix))
+  }
+
+  /** The file's own elements, to change them where they stand. */
+  items(): readonly EditableElement[] {
+    return this.list.all(this.item)
+  }
+
+  replace(item: EditableElement, xml: string): void {
+    this.list.replace(item, withPrefix(xml, this.prefix && `${this.prefix}:`))
+  }
+
+  remove(item: EditableElement): void {
+    this.list.drop(item)
+    this.removed++
   }
 
   /** Gives the element's place; equal ones share it. */
@@ -54,14 +74,11 @@ class StyleList {
   }
 
   get isChanged(): boolean {
-    return this.added.length > 0
+    return this.added.length > 0 || this.element !== undefined
   }
 
   toString(): string {
-    const node = childOf(this.root, this.name)
-    const list = sourceElement(this.source, node, this.name, this.prefix)
-    list.set('count', this.own + this.added.length)
-    const xml = String(list)
+    const xml = String(this.list.set('count', this.own + this.added.length - this.removed))
     const tag = this.prefix && `${this.prefix}:`
     const items = withPrefix(this.added.join(''), tag)
     return xml.endsWith('/>')
@@ -126,16 +143,28 @@ export function appendStyles(
 
   const places = new Map(sheet.namedFormats)
   for (const named of cellStyles) {
-    const old = sheet.namedStyles.find(({ name }) => name === named.name)
+    const index = sheet.namedStyles.findIndex(({ name }) => name === named.name)
+    const old = sheet.namedStyles[index]
     if (old === named || (old && styleKey(old) === styleKey(named))) continue
-    const parts = partsOf(named.style, undefined, undefined)
-    const place = namedFormats.add(writeFormat(named.style, parts, undefined))
-    places.set(named.name, place)
-    if (!old) {
+    const xml = writeFormat(named.style, partsOf(named.style, undefined, undefined), undefined)
+    const own = places.get(named.name)
+    const format = own === undefined ? undefined : namedFormats.items()[own]
+    const isShared = [...places].some(([name, place]) => place === own && name !== named.name)
+    // Cells are known by the place: a changed style keeps its own, and names with one look don't share theirs.
+    if (format && (!isShared || own === 0)) namedFormats.replace(format, xml)
+    else places.set(named.name, namedFormats.append(xml))
+    const place = places.get(named.name)!
+    if (old) {
+      const item = names.items()[index]!.set('xfId', place)
+      if (old.builtinId !== undefined) item.set('customBuiltin', 1)
+    } else {
       const builtin = named.builtinId === undefined ? '' : ` builtinId="${named.builtinId}"`
       names.add(`<cellStyle name="${attributeText(named.name)}" xfId="${place}"${builtin}/>`)
     }
   }
+  const left = new Set(cellStyles.map(({ name }) => name))
+  const deleted = sheet.namedStyles.flatMap(({ name }, index) => (left.has(name) ? [] : [names.items()[index]!]))
+  for (const item of deleted) names.remove(item)
 
   // Cells of the file name them.
   for (let lost = 0; lost < indices.missing; lost++)
