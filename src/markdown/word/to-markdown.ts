@@ -195,7 +195,10 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
       }
       if (isCode(node)) return codeSpan(node.text) + attributesOf(node)
       const isFollowed = !!next && !(next.type === 'text' && /^[^([:]/.test(next.text))
-      const words = escapeText(node.text, before, names, isFollowed)
+      // An address right before a link or a formula would take in the signs of that.
+      const isOpen = next && next.type !== 'text' && next.type !== 'break' && !before.startsWith(withinLink)
+      const escaped = escapeText(node.text, before, names, isFollowed)
+      const words = isOpen ? escaped.replace(/\bhttps?:\/\/[^\s<>]+$/, '<$&>') : escaped
       return next && !(next.type === 'text' && /^\s/.test(next.text)) ? withoutFormula(words) : words
     }
     case 'tab':

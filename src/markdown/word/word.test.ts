@@ -73,6 +73,7 @@ it.each([
   ['# Number \\#', undefined],
   ['# one<br>two', undefined],
   ['see [https:$x^2$//a.b](https://a.b)', undefined],
+  ['see <https://a.b/c>[d](https://e.f)', undefined],
   ['**see https://a.b/c** or ~~<https://a.b>~~, *www.a.b*', undefined],
   ['[https:**//a.b**](https://a.b) and [`https://a.b`](https://a.b)', undefined],
   ['[a](b "c\\\\")', undefined],
@@ -1820,5 +1821,14 @@ it('a web address of which somebody deletes a part still leads there', async () 
   const [anchor, focus] = [4, 12].map((offset) => ({ blockId: blocks()[0]!.id, offset }))
   document.write([{ type: 'text.delete', range: { anchor: anchor!, focus: focus! } }])
   expect(source()).toBe('see [a.b/c](https://a.b/c) now, www.a.b\n')
+  document.close()
+})
+
+it('a link on the end of a web address leaves the rest of it as it was', async () => {
+  const { document, blocks, source } = await openToType('see https://a.b/cd\n')
+  const [anchor, focus] = [17, 18].map((offset) => ({ blockId: blocks()[0]!.id, offset }))
+  document.removeLink()
+  document.write([{ type: 'link.add', range: { anchor: anchor!, focus: focus! }, url: 'https://e.f' }])
+  expect(source()).toBe('see <https://a.b/c>[d](https://e.f)\n')
   document.close()
 })
