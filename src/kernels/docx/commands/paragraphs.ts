@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  createParagraph,
   type DocxCommand,
   inlineLength,
   lineAcross,
@@ -64,6 +65,19 @@ export function placeAfter(
   }
   edit.block(afterBlockId)
   edit.insertBlocks(afterBlockId, 'after', blocks)
+}
+
+/** An empty line between placed blocks and those around them where a table would meet another: they would be one. */
+function partTables(edit: DocumentEdit, placed: readonly WordBlock[]): void {
+  for (const [block, side, step] of [
+    [placed[0], 'before', -1],
+    [placed.at(-1), 'after', 1],
+  ] as const) {
+    if (block?.type !== 'table') continue
+    const list = edit.listOf(block.id)
+    const beside = list[list.findIndex(({ id }) => id === block.id) + step]
+    if (beside?.type === 'table') edit.insertBlocks(block.id, side, [createParagraph(edit.ids.paragraph())])
+  }
 }
 
 /** Indents and spaces in points, and what stands for them in characters, in lines or by itself, which would win. */
@@ -264,22 +278,23 @@ export const paragraphCommands = {
       edit.isTracked = false
       placeAfter(edit, afterBlockId, copies)
       edit.isTracked = true
+      partTables(edit, copies)
     } else {
       edit.isTracked = false
-      placeAfter(edit, afterBlockId, edit.liftBlocks(blockIds))
+      const lifted = edit.liftBlocks(blockIds)
+      placeAfter(edit, afterBlockId, lifted)
+      partTables(edit, lifted)
       if (breaks.length > 0) orderSections(edit)
     }
   },
 
   'document.blocks.copy'(edit, { blockIds, afterBlockId }) {
-    placeAfter(
+    const copies = copyBlocks(
       edit,
-      afterBlockId,
-      copyBlocks(
-        edit,
-        blockIds.map((id) => edit.block(id)),
-      ),
+      blockIds.map((id) => edit.block(id)),
     )
+    placeAfter(edit, afterBlockId, copies)
+    partTables(edit, copies)
   },
 
   'horizontalLine.insert'(edit, { afterBlockId }) {

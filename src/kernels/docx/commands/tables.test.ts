@@ -132,6 +132,21 @@ test('a new table takes all of its values or none, and stands apart from one abo
   expect(types).toEqual(['paragraph', 'table', 'paragraph', 'table', 'paragraph'])
 })
 
+test.each([false, true])(
+  'a table that is moved or copied beside another one stands apart from it (tracked: %s)',
+  (enabled) => {
+    const kernel = open()
+    const types = () => kernel.document.blocks.map(({ type }) => type)
+    const first = tableOf(kernel).id
+    run(kernel, { type: 'document.blocks.copy', blockIds: [first], afterBlockId: first })
+    expect(types()).toEqual(['paragraph', 'table', 'paragraph', 'table', 'paragraph'])
+    run(kernel, { type: 'tracking.set', enabled })
+    const second = kernel.document.blocks[3]!.id
+    run(kernel, { type: 'document.blocks.move', blockIds: [second], afterBlockId: kernel.document.blocks[0]!.id })
+    expect(types().slice(0, 4)).toEqual(['paragraph', 'table', 'paragraph', 'table'])
+  },
+)
+
 test('a total stays the last row when a fill brings more rows, or fewer', () => {
   const kernel = open()
   const { id: tableId, rows } = tableOf(kernel)
