@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
-import { laneBand, type VsdxElement, type VsdxPage, type VsdxShape, withMembers } from '../model'
+import { laneBand, type VsdxConnector, type VsdxElement, type VsdxPage, type VsdxShape, withMembers } from '../model'
 import { renderVsdxPageSvg, resolveVsdxPageImageExportPage } from '../render'
 import { createVsdxAiApi, type VsdxAiOptions } from './ai'
 import { checkVsdxAccessibility, validateVsdxDiagram } from './checks'
@@ -266,14 +266,23 @@ test('a connector begins at the side that faces the other shape, which the same 
   )
 })
 
-test('shapes that a call adds are laid out by it, too', async () => {
+test('shapes that a call adds are laid out by it as by a later one, and so are their connectors', async () => {
   const insert = (clientId: string) => ({ type: 'shape.insert', ...at, clientId, text: clientId }) as never
   const join = (from: string, to: string) =>
     ({ type: 'connector.connect', pageId: 0, from: { clientId: from }, to: { clientId: to } }) as never
   const layout = { type: 'layout.apply', pageId: 0, kind: 'flowchart' } as never
-  const { session } = await call({}, [], insert('a'), insert('b'), insert('c'), join('a', 'b'), join('b', 'c'), layout)
-  const places = session.peekPages()[0]!.elements.flatMap((one) => (one.kind === 'shape' ? one.y : []))
-  expect(new Set(places).size).toBe(3)
+  const steps = ['a', 'b', 'c', 'd'].map(insert)
+  const joins = [join('a', 'b'), join('a', 'c'), join('b', 'd'), join('c', 'd')]
+  const { session } = await call({}, [], ...steps, ...joins, layout)
+  const seen = () =>
+    session.peekPages()[0]!.elements.map((one) => {
+      const { fromConnectionSite, toConnectionSite, routePoints } = one as Partial<VsdxConnector>
+      return { x: one.x, y: one.y, fromConnectionSite, toConnectionSite, routePoints }
+    })
+  const atOnce = seen()
+  expect(new Set(atOnce.slice(0, 4).map(({ y }) => y)).size).toBe(3)
+  await createVsdxAiApi(session, {}).executeCommands([layout], { baseRevision: session.getRevision() })
+  expect(seen()).toEqual(atOnce)
 })
 
 test('an application that moves a lane is told what it leaves behind', async () => {

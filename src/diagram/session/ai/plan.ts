@@ -78,14 +78,19 @@ const planners: Readonly<Record<string, Planner>> = {
     const proposal = proposeVsdxLayout(now, kind, elementIds ?? laidOutIds(now))
     const laidOut = withWhatTheyHold(now, inFlowOrder(now, proposal))
     if (!laidOut.length) return { actions: [], effectCount: 0 }
-    // New elements are completed when they are added: they only move.
+    // New elements are completed when they are added: only what the layout changes of them is told.
     const isNew = ({ id }: VsdxElement) => !page.elements.some((one) => one.id === id)
     const elements = laidOut.filter((one) => !isNew(one))
-    const moves = laidOut.flatMap((one): VsdxAction[] =>
-      isNew(one) && one.kind !== 'connector'
-        ? [{ type: 'element.update', pageId: page.id, elementId: one.id, changes: { x: one.x, y: one.y } }]
-        : [],
-    )
+    const moves = laidOut.filter(isNew).flatMap((one) => {
+      const known: object = now.elements.find(({ id }) => id === one.id)!
+      // Connectors find their way anew.
+      const { path: _path, ...changes } = Object.fromEntries(
+        Object.entries(one).filter(([field, value]) => known[field as never] !== value),
+      )
+      const unset = Object.keys(known).filter((field) => !(field in one))
+      if (!Object.keys(changes).length && !unset.length) return []
+      return [{ type: 'element.update', pageId: page.id, elementId: one.id, changes, unset } satisfies VsdxAction]
+    })
     const update: VsdxAction[] = elements.length ? [{ type: 'elements.update', pageId: page.id, elements }] : []
     return { actions: [...update, ...moves], effectCount: laidOut.length }
   },
