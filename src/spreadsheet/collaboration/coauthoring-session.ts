@@ -15,6 +15,7 @@ import {
   noteSurroundings,
   setScopes,
   type SheetNames,
+  takesNewTexts,
   withNewColumns,
 } from './moved-actions'
 import { sharedPictures } from './picture-references'
@@ -128,6 +129,7 @@ function sharedWorkbook(
       const follow = session.followCells(madeUpon) ?? (isRenamed ? (cells: SheetRange) => cells : undefined)
       const around = { workbook, names, onLost }
       const moved = follow ? movedActions(transaction.intents, follow, around) : transaction.intents
+      if (moved && takesNewTexts(moved, workbook)) return undefined
       const intents = moved && withNewColumns(moved, workbook)
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },

@@ -268,6 +268,18 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['a row that is deleted from a list that is sorted', [sort('A1:A4')], [rows('delete', 1)], 'd,c,a'],
   ['rows that are deleted from a list that is sorted', [sort('A1:A3')], [rows('delete', 2, 2)], 'b,a'],
   ['a list that is sorted beside an entry', [set('A2', { value: 'x' })], [sort('A1:A4')], 'x,d,c,a'],
+  [
+    'two rows deleted one by one, of which the second has got an entry',
+    [set('A3', { value: 'x' })],
+    [rows('delete', 1), rows('delete', 1)],
+    'a,x,d',
+  ],
+  [
+    'two rows deleted one by one, of which the second has got another entry',
+    [set('B3', { value: 'x' })],
+    [rows('delete', 1), rows('delete', 1)],
+    'a,c,d',
+  ],
   ['cells that are pasted around a new row', [rows('insert', 1)], [paste('A1:A3', letters)], 'x,,y,z,d'],
   ['cells that are pasted over a deleted row', [rows('delete', 1)], [paste('A1:A3', letters)], 'x,z,d'],
   ['cells that are pasted into a list that is sorted', [sort('A1:A4')], [paste('A1:A3', letters)], 'd,z,y,x'],

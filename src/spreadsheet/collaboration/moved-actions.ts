@@ -190,14 +190,42 @@ const freeColumns = new WeakMap<SpreadsheetAction, number>()
 /** The columns that were filled in each of some deleted rows: by these cells a row is found after somebody has sorted it. */
 const filledColumns = new WeakMap<object, readonly (readonly number[])[]>()
 
+/** What stood in each of some rows when somebody deleted them. */
+const deletedTexts = new WeakMap<object, readonly (readonly string[])[]>()
+
 const isFilled = ({ value, formula }: CellInput) => formula !== undefined || (value ?? '') !== ''
 
-/** The filled columns of a row. */
-function columnsIn(sheet: string, row: number, workbook: () => WorkbookState): readonly number[] {
+function filledCellsIn(sheet: string, row: number, workbook: () => WorkbookState) {
   const { cells = {} } = workbook().worksheets.find(({ id }) => id === sheet) ?? {}
   const range = { start: { row, column: 0 }, end: { row, column: Infinity } }
-  return [...cellsIn(cells, range)].flatMap(({ cell, column }) => (isFilled(cell) ? column : []))
+  return [...cellsIn(cells, range)].filter(({ cell }) => isFilled(cell))
 }
+
+/** The filled columns of a row. */
+const columnsIn = (sheet: string, row: number, workbook: () => WorkbookState): readonly number[] =>
+  filledCellsIn(sheet, row, workbook).map(({ column }) => column)
+
+/** What people have written in a row. Formulas read the same elsewhere, whatever they refer to by now. */
+const textsIn = (sheet: string, row: number, workbook: () => WorkbookState): readonly string[] =>
+  filledCellsIn(sheet, row, workbook).map(({ cell }) => (cell.formula === undefined ? String(cell.value) : '='))
+
+/**
+ * Whether somebody else has written in rows that are to be deleted. It isn't found by the names of the cells where earlier
+ * changes, which are still on their way, have moved these.
+ */
+export const takesNewTexts = (actions: readonly SpreadsheetAction[], workbook: () => WorkbookState): boolean =>
+  actions.length === 1 &&
+  actions.some((action) => {
+    if (action.type !== 'row.delete') return false
+    return deletedTexts.get(action)?.some((texts, offset) => {
+      const left = [...texts]
+      return textsIn(action.sheet, action.index + offset, workbook).some((text) => {
+        const known = left.indexOf(text)
+        if (known >= 0) left.splice(known, 1)
+        return known < 0
+      })
+    })
+  })
 
 /** How many columns beside a list are free, or filled, up to `most`. */
 function columnsBeside(
@@ -231,8 +259,15 @@ export function noteSurroundings(action: SpreadsheetAction, workbook: () => Work
   if (action.type !== 'row.delete') return
   const { sheet, index, count = 1 } = action
   if (count > MOST_ROWS) return
-  const filled = Array.from({ length: count }, (_, offset) => columnsIn(sheet, index + offset, workbook))
-  filledColumns.set(action, filled)
+  const deleted = Array.from({ length: count }, (_, offset) => index + offset)
+  filledColumns.set(
+    action,
+    deleted.map((row) => columnsIn(sheet, row, workbook)),
+  )
+  deletedTexts.set(
+    action,
+    deleted.map((row) => textsIn(sheet, row, workbook)),
+  )
 }
 
 /** Lists are sorted with the columns that others have added to them meanwhile. */
@@ -339,7 +374,10 @@ function movedDeletion(
   if (!places.some(({ isSorted }) => isSorted)) {
     const next = movedStretch(action, follow)
     const columns = places.map((place) => place.columns)
-    if (next && next !== action) filledColumns.set(next, columns)
+    if (next && next !== action) {
+      filledColumns.set(next, columns)
+      deletedTexts.set(next, deletedTexts.get(action) ?? [])
+    }
     return next
   }
   const deletions = places.flatMap(({ row, columns }) => {
