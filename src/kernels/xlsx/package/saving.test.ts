@@ -589,3 +589,13 @@ test('cells keep the names of their cell styles, also of two with one look, and 
   change(again, save('Paid', '#DDEEFF'), { type: 'cellStyle.delete', name: 'Planned' })
   expect(looks(reopen(again))).toEqual(looks(again))
 })
+
+test('a table’s columns have ids of their own after one was deleted and another put in', () => {
+  const made = workbookOf({ A1: 'Play', B1: 'Day', C1: 'Seats', D1: 'Price', A2: 'Hamlet', B2: 1, C2: 80, D2: 12 })
+  change(made, { type: 'table.create', sheet, range: 'A1:D2' })
+  const workbook = reopen(made)
+  const one = { sheet, count: 1 } as const
+  change(workbook, { type: 'column.delete', index: 1, ...one }, { type: 'column.insert', index: 2, ...one })
+  const table = new TextDecoder().decode(readZip(workbook.save()).get('xl/tables/table1.xml')!.bytes())
+  expect(Array.from(table.matchAll(/<tableColumn id="(\d+)"/g), ([, id]) => id)).toEqual(['1', '3', '5', '4'])
+})

@@ -79,11 +79,13 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
 
   const old = childrenOf(childOf(root, 'tableColumns'), 'tableColumn')
   let highest = Math.max(0, ...old.map(({ attributes }) => Number(attributes.id)))
+  const byName = new Map(old.map((item) => [item.attributes.name, item]))
+  const kept = new Set(columns.map(({ name }) => byName.get(encodeColumnName(name))))
   const items = columns.map((column, index) => {
     const escaped = encodeColumnName(column.name)
-    const source_ =
-      old.find(({ attributes }) => attributes.name === escaped) ??
-      (old.length === columns.length ? old[index] : undefined)
+    // A new name in the place of one that is gone is the same column.
+    const isRenamed = old.length === columns.length && !kept.has(old[index])
+    const source_ = byName.get(escaped) ?? (isRenamed ? old[index] : undefined)
     const item = sourceElement(source, source_, 'tableColumn', prefix)
     if (!source_) item.set('id', ++highest)
     item.set('name', escaped)
