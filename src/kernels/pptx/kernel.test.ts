@@ -549,6 +549,22 @@ test.each(['Pier', ''])('the words of a shape, "%s" or later ones, are seen with
   expect(letters('theme:accent1', 'Dock')).toBe('#FFFFFF')
 })
 
+test('the words of a cell are seen without its fill, too, and on another', () => {
+  const deck = Deck.create()
+  const [slideId, elementId] = ['256', 'fares']
+  deck.run({ type: 'addTable', slideId, id: elementId, values: [['Pier'], ['Quay']], x: 20, y: 20 })
+  const letters = (fill: string | null) => {
+    const range = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 }
+    deck.run({ type: 'updateTableCellStyle', slideId, elementId, range, fill, keepLegible: true })
+    const table = deck.model.slides[0]!.elements.at(-1)!
+    return table.type === 'table' && table.rows.map(({ cells }) => cells[0]!.text[0]!.runs[0]!.color)
+  }
+  const [, other] = letters('theme:accent1') as string[]
+  expect(letters('theme:accent1')).toEqual(['#FFFFFF', other])
+  expect(letters(null)).toEqual(['#000000', other])
+  expect(letters('#102030')).toEqual(['#FFFFFF', other])
+})
+
 test('a theme colour with changes that change nothing is still one', () => {
   const { deck } = deckWith({ ...shape, fill: 'theme:accent4+alpha50' })
   const changes = '<a:hueOff val="0"/><a:alphaOff val="0"/></a:schemeClr>'

@@ -493,7 +493,8 @@ export const tableActions: ActionTable = {
   },
 
   updateTableCellStyle(edit, action) {
-    const { slideId, elementId, textStyle, paragraphStyle, fill, verticalAlign, padding, ranges } = action
+    const { slideId, elementId, textStyle, paragraphStyle, fill, keepLegible, verticalAlign, padding, ranges } = action
+    const before = edit.slide(slideId)
     const table = tableOf(edit, slideId, elementId)
     const range = checkedRange(table, action.range)
     if (ranges) checkTextRanges(table, range, ranges)
@@ -562,6 +563,7 @@ export const tableActions: ActionTable = {
         withBorders(cells, range, borderTarget, line, deck)
       }
     })
+    if (keepLegible) keepReadable(edit, before, { isMeant: ({ id }) => id === elementId })
   },
 
   updateTableLayout(edit, { slideId, elementId, colWidths, rowHeights, cellPadding }) {

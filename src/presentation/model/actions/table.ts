@@ -348,6 +348,7 @@ export const EDITOR_ACTIONS = {
     textStyle: runStyle,
     paragraphStyle,
     fill: clearable(color),
+    keepLegible,
     verticalAlign: clearable(oneOf('t', 'ctr', 'mid', 'b')),
     padding: clearable(rect),
     border: color,
