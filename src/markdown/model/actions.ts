@@ -115,7 +115,9 @@ const rows: readonly (readonly [
       block: { enum: blockKinds, description: 'Semantic Markdown block kind to create.' },
     },
     {
-      text: text('Block body text; defaults depend on the selected block kind.'),
+      text: text(
+        'Block body text: a line for each item or row, with tabs between the cells of a table; or the Markdown of the whole block. Defaults depend on the selected block kind.',
+      ),
       level: {
         type: 'integer',
         minimum: 1,

@@ -172,10 +172,18 @@ const defaultTexts: Partial<Record<BlockKind, string>> = {
   'ordered-list': 'List item',
 }
 
+/** The first lines of text that is the Markdown of such a block already, as applications like to give it. */
+const writtenBlocks: Partial<Record<BlockKind, RegExp>> = {
+  'bullet-list': /^ {0,3}[-*+][ \t]/,
+  'ordered-list': /^ {0,3}\d{1,9}[.)][ \t]/,
+  quote: /^ {0,3}>/,
+  table: /^[^\n]*\|[^\n]*\n(?=[^\n]*\|)[ \t]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*(?:\n|$)/,
+}
+
 /** A block's Markdown, and where one goes on writing: behind its own text, or over the first name of an empty table. */
 function writeBlock(
   kind: BlockKind,
-  { text = defaultTexts[kind] ?? '', level = 2, language = '' }: BlockOptions,
+  { text = defaultTexts[kind] ?? '', level, language = '' }: BlockOptions,
   lineBreak: LineBreak,
 ): { readonly text: string; readonly selects: SourceRange } {
   const lines = splitLines(text)
@@ -183,9 +191,13 @@ function writeBlock(
   const whole = (block: string) => ({ text: block, selects: caretAt(block.length) })
   const prefixed = (prefix: (index: number) => string) =>
     whole(lines.map((line, index) => prefix(index) + line).join(lineBreak))
+  if (writtenBlocks[kind]?.test(lines.join('\n'))) return whole(lines.join(lineBreak).trimEnd())
   switch (kind) {
-    case 'heading':
-      return whole(`${'#'.repeat(Math.min(Math.max(level, 1), 6))} ${lines.join(' ').trim()}`)
+    case 'heading': {
+      const [marks = '', signs = '##'] = /^ {0,3}(#{1,6})[ \t]+/.exec(text) ?? []
+      const depth = Math.min(Math.max(level ?? signs.length, 1), 6)
+      return whole(`${'#'.repeat(depth)} ${lines.join(' ').slice(marks.length).trim()}`)
+    }
     case 'bullet-list':
       return prefixed(() => '- ')
     case 'ordered-list':

@@ -34,6 +34,22 @@ it('tells its subscribers of every change, and only of changes', async () => {
   expect([session.getDocument().content, session.canUndo(), session.canRedo()]).toEqual(['xnew', true, false])
 })
 
+it.each([
+  ['table', '| a | b |\n|---|:-:|\n| 1 | 2 |', '| a | b |\n|---|:-:|\n| 1 | 2 |'],
+  ['table', 'a | b\n-- | --', 'a | b\n-- | --'],
+  ['table', 'a|b\tc\n-\t1', '| a\\|b | c |\n| --- | --- |\n| - | 1 |'],
+  ['bullet-list', '- a\n  - b\n', '- a\n  - b'],
+  ['bullet-list', '-a\nb', '- -a\n- b'],
+  ['ordered-list', '1. a\n2. b', '1. a\n2. b'],
+  ['quote', '> a\n> b', '> a\n> b'],
+  ['heading', '### a', '### a'],
+  ['code', '- a', '```\n- a\n```'],
+] as const)('a %s that is given as Markdown stays as it is: %j', async (block, text, expected) => {
+  const { session } = await start({ content: '' })
+  session.apply({ type: 'insertBlock', offset: 0, block, text })
+  expect(session.getDocument().content).toBe(expected)
+})
+
 describe('a refused call changes nothing', () => {
   it.each([
     [[], {}, 'LimitExceeded', 'Markdown transactions require 1–2 actions.'],
