@@ -343,6 +343,24 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
   },
 )
 
+test('a column stays that somebody writes in while another one deletes it after the one before', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, name, {}))
+  const letters = ['a', 'b', 'c', 'd'].map((value) => ({ value }))
+  await ann!.client.edit([{ type: 'range.setCells', sheet, range: 'A1:D1', cells: [letters] }]).done
+  await service.settle()
+  service.disconnect('bob')
+  void ann!.client.edit([set('C2', { value: 'x' })])
+  for (let times = 0; times < 2; times++) void bob!.client.edit([{ ...noColumn, index: 1 }])
+  await service.settle(ann!)
+  service.reconnect('bob')
+  await service.settle(ann!, bob!)
+  for (const { session } of [ann!, bob!]) {
+    const { cells } = session.getSnapshot().workbook.worksheets[0]!
+    expect(['A1', 'B1', 'C1', 'B2'].map((address) => cells[address]?.value)).toEqual(['a', 'c', 'd', 'x'])
+  }
+})
+
 test('two people comment on one cell at the same time, and a third one deletes its row', async () => {
   const service = new TestService({ format: 'xlsx' })
   const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))

@@ -190,42 +190,49 @@ const freeColumns = new WeakMap<SpreadsheetAction, number>()
 /** The columns that were filled in each of some deleted rows: by these cells a row is found after somebody has sorted it. */
 const filledColumns = new WeakMap<object, readonly (readonly number[])[]>()
 
-/** What stood in each of some rows when somebody deleted them. */
-const deletedTexts = new WeakMap<object, readonly (readonly string[])[]>()
+/** How often each text stood in some rows or columns when somebody deleted them. */
+const deletedTexts = new WeakMap<object, ReadonlyMap<string, number>>()
 
 const isFilled = ({ value, formula }: CellInput) => formula !== undefined || (value ?? '') !== ''
 
-function filledCellsIn(sheet: string, row: number, workbook: () => WorkbookState) {
+function filledCellsIn(sheet: string, range: CellRange, workbook: () => WorkbookState) {
   const { cells = {} } = workbook().worksheets.find(({ id }) => id === sheet) ?? {}
-  const range = { start: { row, column: 0 }, end: { row, column: Infinity } }
   return [...cellsIn(cells, range)].filter(({ cell }) => isFilled(cell))
 }
 
 /** The filled columns of a row. */
 const columnsIn = (sheet: string, row: number, workbook: () => WorkbookState): readonly number[] =>
-  filledCellsIn(sheet, row, workbook).map(({ column }) => column)
+  filledCellsIn(sheet, { start: { row, column: 0 }, end: { row, column: Infinity } }, workbook).map(
+    ({ column }) => column,
+  )
 
-/** What people have written in a row. Formulas read the same elsewhere, whatever they refer to by now. */
-const textsIn = (sheet: string, row: number, workbook: () => WorkbookState): readonly string[] =>
-  filledCellsIn(sheet, row, workbook).map(({ cell }) => (cell.formula === undefined ? String(cell.value) : '='))
+type Deletion = Extract<SpreadsheetAction, { readonly type: 'row.delete' | 'column.delete' }>
+
+const isOfLines = (action: SpreadsheetAction): action is Deletion =>
+  action.type === 'row.delete' || action.type === 'column.delete'
+
+/** What people have written in rows or columns. Formulas read the same elsewhere, whatever they refer to by now. */
+function textsIn({ type, sheet, index, count = 1 }: Deletion, workbook: () => WorkbookState) {
+  const axis = type === 'row.delete' ? 'row' : 'column'
+  const start = { row: 0, column: 0, [axis]: index }
+  const end = { row: Infinity, column: Infinity, [axis]: index + count - 1 }
+  const texts = new Map<string, number>()
+  for (const { cell } of filledCellsIn(sheet, { start, end }, workbook)) {
+    const text = cell.formula === undefined ? String(cell.value) : '='
+    texts.set(text, (texts.get(text) ?? 0) + 1)
+  }
+  return texts
+}
 
 /**
- * Whether somebody else has written in rows that are to be deleted. It isn't found by the names of the cells where earlier
- * changes, which are still on their way, have moved these.
+ * Whether somebody else has written in rows or columns that are to be deleted. It isn't found by the names of the cells
+ * where earlier changes, which are still on their way, have moved these.
  */
-export const takesNewTexts = (actions: readonly SpreadsheetAction[], workbook: () => WorkbookState): boolean =>
-  actions.length === 1 &&
-  actions.some((action) => {
-    if (action.type !== 'row.delete') return false
-    return deletedTexts.get(action)?.some((texts, offset) => {
-      const left = [...texts]
-      return textsIn(action.sheet, action.index + offset, workbook).some((text) => {
-        const known = left.indexOf(text)
-        if (known >= 0) left.splice(known, 1)
-        return known < 0
-      })
-    })
-  })
+export function takesNewTexts([action, ...others]: readonly SpreadsheetAction[], workbook: () => WorkbookState) {
+  const known = action && deletedTexts.get(action)
+  if (!known || !isOfLines(action) || others.length > 0) return false
+  return [...textsIn(action, workbook)].some(([text, count]) => count > (known.get(text) ?? 0))
+}
 
 /** How many columns beside a list are free, or filled, up to `most`. */
 function columnsBeside(
@@ -256,18 +263,12 @@ function withNextColumns(action: Sorting, count: number): Sorting {
 /** To be told of each action before it is carried out: others may sort the same list, or add to it. */
 export function noteSurroundings(action: SpreadsheetAction, workbook: () => WorkbookState): void {
   if (action.type === 'range.sort') freeColumns.set(action, columnsBeside(action, workbook, true, MOST_NEW_COLUMNS))
+  if (!isOfLines(action) || (action.count ?? 1) > MOST_ROWS) return
+  deletedTexts.set(action, textsIn(action, workbook))
   if (action.type !== 'row.delete') return
   const { sheet, index, count = 1 } = action
-  if (count > MOST_ROWS) return
-  const deleted = Array.from({ length: count }, (_, offset) => index + offset)
-  filledColumns.set(
-    action,
-    deleted.map((row) => columnsIn(sheet, row, workbook)),
-  )
-  deletedTexts.set(
-    action,
-    deleted.map((row) => textsIn(sheet, row, workbook)),
-  )
+  const filled = Array.from({ length: count }, (_, offset) => columnsIn(sheet, index + offset, workbook))
+  filledColumns.set(action, filled)
 }
 
 /** Lists are sorted with the columns that others have added to them meanwhile. */
@@ -374,10 +375,7 @@ function movedDeletion(
   if (!places.some(({ isSorted }) => isSorted)) {
     const next = movedStretch(action, follow)
     const columns = places.map((place) => place.columns)
-    if (next && next !== action) {
-      filledColumns.set(next, columns)
-      deletedTexts.set(next, deletedTexts.get(action) ?? [])
-    }
+    if (next && next !== action) filledColumns.set(next, columns)
     return next
   }
   const deletions = places.flatMap(({ row, columns }) => {
@@ -932,6 +930,7 @@ export function movedActions(
     // How rows and cells looked that are gone, beside others that are still there.
     if (!next && actions.length > 1 && ONLY_LOOKS.test(action.type)) continue
     if (!next || (isShifted && next !== action)) return undefined
+    if (deletedTexts.has(action)) deletedTexts.set(next, deletedTexts.get(action)!)
     if (freeColumns.has(action)) freeColumns.set(next as SpreadsheetAction, freeColumns.get(action)!)
     moved.push(...([next].flat() as SpreadsheetAction[]))
   }
