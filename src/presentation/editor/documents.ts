@@ -1,5 +1,6 @@
 import { effectScope, shallowRef } from 'vue'
 import { randomAction } from '@/kernels/pptx/random-action.fixture'
+import { isEqual } from '@/schema'
 import {
   describer,
   type Hands,
@@ -11,7 +12,7 @@ import {
 import { onlyTransfer } from '../../../tools/documents/transfer'
 import { isInheritedProjection, type PptxElement, type PptxSlide, paragraphText } from '../model'
 import { useArrangeCommands } from './commands/arrange-commands'
-import { useDeckClipboard } from './commands/clipboard'
+import { groundOf, useDeckClipboard } from './commands/clipboard'
 import type { ContentImport } from './commands/content-import'
 import { useInsertCommands } from './commands/insert-commands'
 import type { SlideCommands } from './commands/slide-commands'
@@ -179,8 +180,11 @@ async function open(bytes: Uint8Array<ArrayBuffer>, { name }: { readonly name: s
                 selection.select([element.id])
                 return selection.elementIds.value.length > 0
               },
-              // The other slide has a title of its own.
-              elsewhere: () => (element.placeholder ? undefined : slides().find(({ id }) => id !== slide.id)?.id),
+              // The other slide has a title of its own. On another ground, letters may turn dark or light.
+              elsewhere: () =>
+                element.placeholder
+                  ? undefined
+                  : slides().find((one) => one.id !== slide.id && isEqual(groundOf(one), groundOf(slide)))?.id,
             },
           ]
         }),

@@ -13,6 +13,7 @@ import {
   besideOthers,
   gluedEnd,
   isInheritedProjection,
+  isPainted,
   nearestSite,
   openPlaces,
   PLAYED_BY_CLICK,
@@ -267,7 +268,10 @@ export const insertActions: ActionTable = {
     for (const copy of copies) add(edit, slideId, shifted(copy, offsetX, offsetY))
     if (keepLegible) {
       const added = new Set(copies.map(({ id }) => id))
-      keepReadable(edit, edit.slide(slideId), { isNew: true, isMeant: ({ id }) => added.has(id) })
+      // Words of this deck on a ground of their own stand there as they did.
+      const isMeant = (one: PptxElement) =>
+        added.has(one.id) && !(fromThisDeck && (one.type === 'text' || one.type === 'shape') && isPainted(one))
+      keepReadable(edit, edit.slide(slideId), { isNew: true, isMeant })
     }
     const old = edit.slide(slideId).animations ?? []
     const added = animations

@@ -219,7 +219,8 @@ const PLACES_FOR: Partial<Record<PptxElement['type'], readonly string[]>> = {
   media: ['obj', 'media'],
 }
 
-const groundOf = ({ background, inheritedBackground, backgroundFill, inheritedBackgroundFill }: PptxSlide) => [
+/** What a slide's texts stand on: those that come from another ground may turn dark or light. */
+export const groundOf = ({ background, inheritedBackground, backgroundFill, inheritedBackgroundFill }: PptxSlide) => [
   background ?? inheritedBackground,
   backgroundFill ?? inheritedBackgroundFill,
 ]
