@@ -66,6 +66,17 @@ const sorted = (items: readonly unknown[]) => items.map((item) => stableStringif
 
 type Fields = Readonly<Record<string, unknown>>
 
+/** Files have comments round insertions and deletions, never within them. */
+const commentsOutside = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+  nodes.flatMap((node) => {
+    if (node.type !== 'revision' || !node.children.some(({ type }) => type === 'commentAnchor')) return node
+    return node.children.map((child) =>
+      child.type === 'commentAnchor'
+        ? { ...child, children: [{ ...node, children: child.children }] }
+        : { ...node, children: [child] },
+    )
+  })
+
 /** Repeats of the same text left out, and what can be said in two ways said in one. */
 function simplified(record: Fields): Fields {
   const isWhole = ['body', 'textBlocks', 'content'].some((whole) => record[whole] !== undefined)
@@ -79,6 +90,7 @@ function simplified(record: Fields): Fields {
     return record[variant ? `${variant}PageLinkedToPrevious` : key === 'content' ? 'linkedToPrevious' : ''] !== true
   })
   const fields: Record<string, unknown> = Object.fromEntries(kept)
+  if (Array.isArray(fields.children)) fields.children = commentsOutside(fields.children as readonly InlineNode[])
   if (fields.verticalAlign === 'center') fields.verticalAlign = 'middle'
   // Follows from the letters; files say it once their text has changed.
   if (record.type === 'text') fields.format = { ...(record.format as Fields), rightToLeft: undefined }
@@ -93,12 +105,17 @@ function simplified(record: Fields): Fields {
   }
 }
 
+/** A comment on a paragraph before and one behind covers deleted text between them, too, once it comes from a file. */
+const isDeleted = (nodes: readonly InlineNode[]): boolean =>
+  nodes.length > 0 && nodes.every((node) => node.type === 'revision' && node.changeType === 'delete')
+
 function describeDocument(current: () => WordDocument): Pick<Hands, 'content' | 'join'> {
   const { describe, join } = describer({
     own: OWN,
     isPiece: ({ type, text }) => PIECES.has(String(type)) || (type === undefined && text !== undefined),
-    isPlain: ({ type, contentControlId, phoneticGuide }) =>
-      type === 'inlineGroup' && contentControlId === undefined && phoneticGuide === undefined,
+    isPlain: ({ type, contentControlId, phoneticGuide, children }) =>
+      (type === 'inlineGroup' && contentControlId === undefined && phoneticGuide === undefined) ||
+      (type === 'commentAnchor' && isDeleted(children as readonly InlineNode[])),
     simplified,
     meaning(key, name) {
       const { comments, contentControls, styles } = current()

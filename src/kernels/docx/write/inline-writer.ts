@@ -122,7 +122,8 @@ function directionsOf(nodes: readonly InlineNode[], wayOf: () => ParagraphWay): 
   const starts = new Map(collectTextSpans(nodes, 0, [], true).map(({ id, start }) => [id, start]))
   const foreign = isRightToLeft ? foreignTexts(nodes) : undefined
   return (node, source) => {
-    if (node.text === '' || node.format.rightToLeft !== undefined) return undefined
+    // Signs of a symbol font run as they are.
+    if (node.text === '' || node.format.rightToLeft !== undefined || node.__wordSymbolSource) return undefined
     if (foreign?.has(node.id))
       return source?.type === 'text' && source.text === node.text ? undefined : withBlanks(node)
     // Deleted text has no place among the rest; it may be brought back elsewhere.
