@@ -371,6 +371,22 @@ function withoutLayout(field: PivotFieldSettings): PivotFieldSettings {
   return rest
 }
 
+/** Pivot tables of a list that is no table any more go on reading its cells. */
+export function leaveTable(context: ActionContext, name: string): void {
+  const { content } = context.workbook
+  for (const { key, settings } of content.sheets) {
+    const { pivotTables } = settings
+    const next = pivotTables.map((table) => {
+      const { name: own, ...source } = table.source
+      const area = own?.toLowerCase() === name.toLowerCase() ? sourceArea(content, table.source) : undefined
+      return area ? { ...table, source: { ...source, sheetId: `sheet-${area.sheet}`, range: areaName(area) } } : table
+    })
+    if (next.some((table, at) => table !== pivotTables[at])) {
+      context.set(context.edit(`sheet-${key}`), { pivotTables: next })
+    }
+  }
+}
+
 /** The table with the place that its source has now, if it goes by a name. */
 function withSourcePlace({ workbook }: ActionContext, table: PivotTableRecord): PivotTableRecord {
   const area = table.source.name === undefined ? undefined : sourceArea(workbook.content, table.source)
@@ -391,14 +407,16 @@ function refresh(context: ActionContext, before: PivotTableRecord): number {
   return count
 }
 
-/** Slicers have the new names of their columns, and leave with them. */
+/** Slicers have the new names of their columns, leave with them, and let all through once nothing that they chose is left. */
 function settleSlicers(context: ActionContext, table: PivotTableRecord, names: NewNames, source: PivotSource): void {
   for (const { key, settings } of context.workbook.content.sheets) {
     const slicers = settings.slicers.flatMap((slicer) => {
       if (slicer.pivotTable !== table.id) return [slicer]
       const sourceColumn = newNameOf(names, slicer.sourceColumn)
       if (!isKnownColumn(table, source, sourceColumn)) return []
-      return [sourceColumn === slicer.sourceColumn ? slicer : { ...slicer, sourceColumn }]
+      const isLoose = slicer.selectedItems.length > 0 && areGone(table, source, { sourceColumn }, slicer.selectedItems)
+      if (sourceColumn === slicer.sourceColumn && !isLoose) return [slicer]
+      return [{ ...slicer, sourceColumn, ...(isLoose && { selectedItems: [] }) }]
     })
     const isSame =
       slicers.length === settings.slicers.length && slicers.every((one, at) => one === settings.slicers[at])
@@ -716,19 +734,35 @@ function clearOf(anchor: ObjectAnchor, before: Area, { bottom, right }: Area): O
   return row > before.bottom ? { ...anchor, row: row + bottom - before.bottom } : anchor
 }
 
-/** A report filter lets everything through when none of its items is left in the source. */
+/** Filters let everything through when none of the items that they chose is left in the source. */
 function withoutGoneItems(table: PivotTableRecord, source: PivotSource): PivotTableRecord {
-  if (!table.pageFields) return table
-  const pageFields = table.pageFields.map((page) => {
-    const values = source.columns[source.position(page.sourceColumn) ?? -1]
-    const isGrouped = table.fields?.some(
-      ({ sourceColumn, group }) => group && isSameColumn(source, sourceColumn, page.sourceColumn),
-    )
-    if (!values || isGrouped) return page
-    const chosen = new Set(page.items.map(itemKey))
-    return values.some((value) => chosen.has(itemKey(itemValue(value)))) ? page : { ...page, items: [] }
-  })
-  return { ...table, pageFields }
+  const { pageFields, fields } = table
+  return {
+    ...table,
+    ...(pageFields && {
+      pageFields: pageFields.map((page) => (areGone(table, source, page, page.items) ? { ...page, items: [] } : page)),
+    }),
+    ...(fields && {
+      fields: fields.flatMap((field) => {
+        const { shownItems, ...rest } = field
+        if (!shownItems || !areGone(table, source, field, shownItems)) return [field]
+        return Object.keys(rest).length > 1 ? [rest] : []
+      }),
+    }),
+  }
+}
+
+function areGone(
+  { fields }: PivotTableRecord,
+  source: PivotSource,
+  { sourceColumn }: { readonly sourceColumn: PivotColumn },
+  items: readonly CellValue[],
+): boolean {
+  const values = source.columns[source.position(sourceColumn) ?? -1]
+  const isGrouped = fields?.some((one) => one.group && isSameColumn(source, one.sourceColumn, sourceColumn))
+  if (!values || isGrouped) return false
+  const chosen = new Set(items.map(itemKey))
+  return !values.some((value) => chosen.has(itemKey(itemValue(value))))
 }
 
 /** Lets a pivot table show what a slicer lets through. */

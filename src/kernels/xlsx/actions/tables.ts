@@ -15,6 +15,7 @@ import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { removeTableFilter } from './filters'
 import { followChange } from './follow-change'
+import { leaveTable } from './pivots'
 import { changeCells } from './structure'
 import { formulaOfAll, headingText, takeInRows, withoutTotal } from './table-growth'
 
@@ -130,6 +131,7 @@ export const tableHandlers: ActionHandlers = {
 
   *'table.delete'({ table: reference }, context) {
     const { sheet, table } = findTable(context, reference)
+    leaveTable(context, table.name)
     yield* followChange(context, { type: 'deleteTable', name: table.name }, -1, (row, column) => [row, column])
     const edited = context.workbook.edit(sheet.key)
     yield* keepLook(context, edited, table)

@@ -64,6 +64,8 @@ export interface PivotReading {
   readonly cache: PivotCache
   /** The source as it stands now, if it can be found. */
   readonly live: PivotSource | undefined
+  /** Whether the file keeps the data from which the table was built. */
+  readonly hasRecords: boolean
   readonly source: PivotTableRecord['source']
   readonly system: DateSystem
   readonly compareItems: ItemOrder
@@ -93,10 +95,14 @@ class PivotPart {
     this.names = cache.fields.map(({ name, isColumn }, index) => {
       if (!isColumn) return name
       // Headers that stand there twice have a number behind them in the file.
-      const header = live?.headers[index]
-      const isSame = header === undefined || name.toLowerCase().startsWith(header.toLowerCase())
+      const header = live?.headers[index]?.toLowerCase()
+      const isSame =
+        header !== undefined &&
+        name.toLowerCase().startsWith(header) &&
+        (!header || /^\d*$/.test(name.slice(header.length)))
       if (live && isSame) return live.name(index)
-      return live?.position(name) === undefined ? index : name
+      // A column that is gone must not become the one in its place.
+      return reading.hasRecords || live?.position(name) !== undefined ? name : index
     })
   }
 

@@ -160,6 +160,39 @@ test('a pivot table and calculated columns know their table by its new name', ()
   for (const part of parts) expect(part).not.toMatch(/\bJan\b/)
 })
 
+test('a pivot table reads the cells of its table after that was made plain cells', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, { type: 'table.create', sheet, range: 'A1:D5', options: { name: 'Jan', totalsRow: true } })
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }), { type: 'table.delete', table: 'Jan' })
+  const reopened = OpenWorkbook.open(workbook.save(), CLOCK)
+  change(reopened, { type: 'cell.set', sheet, address: 'C2', cell: { value: 100 } })
+  change(reopened, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  expect(output(reopened).at(-1)).toEqual(['Grand Total', 155])
+})
+
+test('a column that is gone isn’t taken for the one in its place after reopening', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Kind'], valueFields: ['Units'] }))
+  const before = output(workbook)
+  change(workbook, { type: 'range.deleteCells', sheet, range: 'B1:B5', shift: 'left' })
+  const reopened = OpenWorkbook.open(workbook.save(), CLOCK)
+  expect(() => change(reopened, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })).toThrow(/no column "Kind"/)
+  expect(valuesOf(reopened)).toMatchObject({ E2: before[1]![0], F2: before[1]![1] })
+})
+
+test('a slicer lets all through when what it chose is gone', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+  change(workbook, { type: 'slicer.update', slicer: 'Kind', patch: { selectedItems: ['b'] } })
+  change(workbook, { type: 'workbook.replace', query: 'b', replacement: 'c', options: { range: 'B2:B5', sheet } })
+  change(workbook, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    expect(output(one).at(-1)).toEqual(['Grand Total', 65])
+    expect(one.introduce().model.worksheets[0]!.slicers[0]!.selectedItems).toEqual([])
+  }
+})
+
 test('a pivot table of which only filters are left is refreshed', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: [], valueFields: [], pageFields: [{ sourceColumn: 'Kind', items: [] }] }, 'F4'))

@@ -52,6 +52,8 @@ export function readPivots(
       const cache = caches.get(cachePart)
       if (!cache) continue
       const source = sourceOf(workbook, cache)
+      const records = file.relatedPart(cachePart, 'pivotCacheRecords')
+      const hasRecords = records !== undefined && file.get(records) !== undefined
       const id = `pivot-${/(\d+)\.xml$/.exec(part)?.[1] ?? `${key}-${tables.length + 1}`}`
       const table = attempt(() =>
         readPivotTable(load(part), {
@@ -59,6 +61,7 @@ export function readPivots(
           sheetId: `sheet-${key}`,
           cache,
           live: attempt(() => readPivotSource(workbook, source)),
+          hasRecords,
           source,
           system,
           compareItems,
@@ -68,8 +71,7 @@ export function readPivots(
       if (!table) continue
       tables.push(table)
       parts.set(id, { part, cachePart, cache })
-      const records = file.relatedPart(cachePart, 'pivotCacheRecords')
-      if (records && file.get(records)) {
+      if (hasRecords) {
         const read = once(() => attempt(() => readPivotRecords(load(records), cache, formatOf, system)))
         workbook.filedPivotSources.set(id, read)
       }
