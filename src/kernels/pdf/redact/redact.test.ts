@@ -145,6 +145,15 @@ describe('redacted words are gone from', () => {
   })
 })
 
+it('leaves the lines above and below, of which a region touches only the feet and heads', () => {
+  const { content } = redacted({
+    content: 'BT /F1 10 Tf 10 60.5 Td (Above) Tj 0 -9.5 Td (Secret) Tj 0 -11.8 Td (Below) Tj ET',
+  })
+  expect(content).toContain('(Above)')
+  expect(content).toContain('(Below)')
+  expect(content).not.toContain('Secret')
+})
+
 it('leaves the lines of a field that aren’t marked, and nothing of the others', () => {
   const lines = 'BT /F1 10 Tf 2 41 Td (Kept) Tj 0 -30 Td (Secret) Tj ET'
   const { all } = redacted({
