@@ -74,12 +74,15 @@ export const pivotHandlers: ActionHandlers = {
 
   'pivot.update'({ pivotTable, patch }, context) {
     context.calculate()
-    const { table } = findPivot(context, pivotTable)
-    refuseUnsupported(table)
-    if (patch.name && patch.name.toLowerCase() !== table.name.toLowerCase()) checkFree(context, patch.name)
-    const next = withInput(context, table, patch)
-    if (next.name !== table.name && isEqual({ ...next, name: table.name }, table)) return rename(context, next)
-    const count = build(context, next, table, true)
+    const { table: before } = findPivot(context, pivotTable)
+    refuseUnsupported(before)
+    if (patch.name && patch.name.toLowerCase() !== before.name.toLowerCase()) checkFree(context, patch.name)
+    const names = namesSinceBuilt(context, before)
+    const table = names.size ? withNewNames(before, names) : before
+    const next = withInput(context, table, patch, names)
+    if (next.name !== before.name && isEqual({ ...next, name: before.name }, before)) return rename(context, next)
+    const count = build(context, next, before, true)
+    if (names.size) settleSlicers(context, next, names, readPivotSource(context.workbook, next.source))
     fitOutput(context, table.id)
     return count
   },
@@ -184,9 +187,14 @@ export const pivotHandlers: ActionHandlers = {
       settings.slicers.some(({ id, name }) => id === reference || name.toLowerCase() === reference.toLowerCase()),
     )
     if (!sheet) throw new Error(`Slicer not found: ${reference}`)
+    const { id, pivotTable, otherPivotTables = [] } = findObject(sheet.settings.slicers, reference, 'Slicer')
+    for (const one of patch.selectedItems ? [pivotTable, ...otherPivotTables] : []) {
+      const { table } = findPivot(context, one)
+      if (!table.unsupported && namesSinceBuilt(context, table).size) refresh(context, table)
+    }
     const edited = context.edit(`sheet-${sheet.key}`)
-    const slicer = findObject(edited.settings.slicers, reference, 'Slicer')
-    const { id, pivotTable, otherPivotTables = [], sourceColumn } = slicer
+    const slicer = findObject(edited.settings.slicers, id, 'Slicer')
+    const { sourceColumn } = slicer
     const next = { ...slicer, ...patch, id, pivotTable, sourceColumn, anchor: { ...slicer.anchor, ...patch.anchor } }
     for (const one of patch.selectedItems ? [pivotTable, ...otherPivotTables] : []) {
       const { table } = findPivot(context, one)
@@ -299,8 +307,17 @@ function tableOver({ workbook }: ActionContext, { sheetId, range }: PivotTableRe
     ?.name
 }
 
-/** Takes over what an input says of a table. Fields may be named by their headers alone. */
-function withInput(context: ActionContext, table: PivotTableRecord, input: PivotInput): PivotTableRecord {
+/** The headings that the source of a table has by now, by the ones that people still see in it. */
+const namesSinceBuilt = ({ workbook }: ActionContext, table: PivotTableRecord): NewNames =>
+  attempt(() => renamedColumns(builtSource(workbook, table), readPivotSource(workbook, table.source))) ?? new Map()
+
+/** Takes over what an input says of a table. Fields may be named by their headers alone, also by former ones. */
+function withInput(
+  context: ActionContext,
+  table: PivotTableRecord,
+  input: PivotInput,
+  names: NewNames = new Map(),
+): PivotTableRecord {
   const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined)) as PivotInput
   const { source: nextSource, destination, rowFields, columnFields, valueFields, ...settings } = given
   let { source } = table
@@ -311,7 +328,8 @@ function withInput(context: ActionContext, table: PivotTableRecord, input: Pivot
     source = (name ? { ...plain, name } : plain) as PivotTableRecord['source']
   }
   const columns = readPivotSource(context.workbook, source)
-  const named = (column: PivotColumn): PivotColumn => {
+  const named = (former: PivotColumn): PivotColumn => {
+    const column = newNameOf(names, former)
     const fields = settings.fields ?? table.fields
     if (fields?.some(({ group, sourceColumn }) => group?.base !== undefined && sourceColumn === column)) return column
     const position = columns.position(column)
@@ -343,7 +361,7 @@ function withInput(context: ActionContext, table: PivotTableRecord, input: Pivot
   }
   const address = destination?.address ? cellOf(destination.address) : cellOf(table.destination.address)
   const sheetId = destination?.sheetId ? `sheet-${context.sheet(destination.sheetId).key}` : table.destination.sheetId
-  const next: PivotTableRecord = {
+  const wanted: PivotTableRecord = {
     ...table,
     ...settings,
     id: table.id,
@@ -354,6 +372,7 @@ function withInput(context: ActionContext, table: PivotTableRecord, input: Pivot
     columnFields: columnFields?.map(plainField) ?? table.columnFields,
     valueFields: valueFields?.map(valueField) ?? table.valueFields,
   }
+  const next = names.size ? withNewNames(wanted, names) : wanted
   const keys = [...next.rowFields, ...next.columnFields, ...(next.pageFields ?? [])].map(({ sourceColumn }) =>
     String(sourceColumn).toLowerCase(),
   )

@@ -920,6 +920,28 @@ describe('a pivot table', () => {
     expect(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.source.range).toBe('A1:D6')
   })
 
+  test('can be edited and filtered while headings say something else than when it was built', () => {
+    const workbook = opened()
+    change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+    change(workbook, {
+      type: 'range.setCells',
+      sheet,
+      range: 'A1:C1',
+      cells: [['Area', 'Sort', 'Sum'].map((value) => ({ value }))],
+    })
+    for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+      const rowFields = [{ sourceColumn: 'Region' }]
+      change(one, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { rowFields, layout: 'tabular' } })
+      expect(output(one)[0]).toEqual(['Area', 'Sum of Sum'])
+      change(one, { type: 'cell.set', sheet, address: 'C1', cell: { value: 'Money' } })
+      change(one, { type: 'slicer.update', slicer: 'Kind', patch: { selectedItems: ['b'] } })
+      expect([output(one)[0], output(one).at(-1)]).toEqual([
+        ['Area', 'Sum of Money'],
+        ['Grand Total', 50],
+      ])
+    }
+  })
+
   test('lets all through when what its report filter chose is gone, and its slicer is the same choice', () => {
     const workbook = opened()
     const pageFields = [{ sourceColumn: 'Kind', items: ['c'] }]
