@@ -5,6 +5,7 @@ import { createKernel } from '@/kernels/vsdx'
 import type { VsdxAction, VsdxShape } from '../model'
 import { type TransactionOptions, VsdxKernelEditorSession } from '../session'
 import { rotateSelection } from './commands/arrange'
+import { duplicateSelection } from './commands/duplicate'
 import { typedMember } from './commands/letters'
 import type { DiagramEditor } from './editor-context'
 import { createEditorKeys, type EditorKeyPorts } from './editor-keys'
@@ -25,6 +26,7 @@ test.each([
   ['an arrow moves to the left', press('ArrowLeft'), [90, 545, 896, 600]],
   ['an arrow moves to the right', press('ArrowRight'), [14, 545, 800, 600]],
   ['a command turns', (editor: DiagramEditor) => rotateSelection(editor, 90), [4, 545, 800, 696]],
+  ['a command copies', duplicateSelection, [4, 545, 800, 696]],
 ])('a page grows for a shape that %s past its edge, and both are undone at once', (_, place, expected) => {
   const { session } = VsdxKernelEditorSession.open(openKernel(), blank.slice(), [
     { id: 0, name: 'One', width: 800, height: 600, elements: [shape] },
@@ -38,7 +40,8 @@ test.each([
     page,
     run,
     drawing: { run },
-    selection: { elements: computed(() => page.value.elements), elementIds: ref([shape.id]) },
+    selection: { elements: computed(() => page.value.elements), elementIds: ref([shape.id]), select: () => {} },
+    nextIdentity: () => ({ id: 'copy', sourceShapeId: -1 }),
     isReadOnly: ref(false),
     view: { autoSizePage: ref(true) },
     stage: { scroller: ref(), zoom: ref(1) },
