@@ -77,6 +77,24 @@ test('a form is filled in as fast as somebody taps and types, and a text that fo
   expect(next!.top).toBeLessThan(before!.top - 12)
 })
 
+test('a text on the page is tapped to correct it', async () => {
+  const file = await PDFDocument.create()
+  file.addPage([600, 800])
+  const { editor, press, tap } = await open(await file.save())
+  await press('Marks and notes')
+  await tap(100, 100)
+  await userEvent.keyboard('Ada Lvelace')
+  await press('Write on page')
+  await press('Marks and notes')
+  const thread = () => editor.find('[data-pdf-comment-thread]')
+  await tap(300, 300)
+  expect(thread().exists()).toBe(false)
+  await vi.waitFor(async () => {
+    await tap(110, 103)
+    expect(thread().text()).toContain('Ada Lvelace')
+  })
+})
+
 test('a field is shown with its page, not with the room that a flat page has beside it', async () => {
   const file = await PDFDocument.create()
   const sheet = file.addPage([300, 400])
