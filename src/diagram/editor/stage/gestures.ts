@@ -56,6 +56,7 @@ import {
   snapPartners,
   withLaneContents,
 } from './lanes'
+import { resizedNameActions } from './lane-names'
 import { roomForMoved } from './moving-room'
 import { scrollAlong } from './page-growth'
 import { rowDropActions, rowMoveActions } from './row-moves'
@@ -418,7 +419,7 @@ export function useStageGestures(
         if (room) actions.push(...room.actions(boxes))
         changes.value = plan(actions)
       },
-      end: () => void commit(actions, lastShown()),
+      end: () => void commit([...actions, ...resizedNameActions(current(), lastShown())], lastShown()),
       click: tapped,
     })
   }

@@ -1,11 +1,21 @@
-import { ownBand, type VsdxPage, type VsdxShape, type VsdxTextFormat } from '../../model'
+import {
+  ownBand,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxShape,
+  type VsdxTextFormat,
+} from '../../model'
 import { heightForText } from '../new-elements'
 
 /** Points below which nobody reads a name. */
 const SMALLEST = 8
 
+/** Points that names have in new lanes. */
+const USUAL = 12
+
 const sizeOf = ({ textFormat, textRuns }: VsdxShape): number =>
-  textFormat?.fontSizePt ?? textRuns?.[0]?.format?.fontSizePt ?? 12
+  textFormat?.fontSizePt ?? textRuns?.[0]?.format?.fontSizePt ?? USUAL
 
 /** Whether the lane's name stays in its band with letters of this size. */
 const fits = (lane: VsdxShape, fontSizePt: number): boolean => {
@@ -27,7 +37,18 @@ export function laneNameFormat(
   const own = sizeOf(lane)
   const others = elements.filter((one) => one.id !== lane.id && ownBand(one)?.axis === band.axis) as VsdxShape[]
   const wasMadeSmaller = before?.text && !fits(before, own + 1)
-  let size = wasMadeSmaller ? Math.max(own, ...others.map(sizeOf)) : own
+  let size = wasMadeSmaller ? Math.max(own, ...(others.length ? others.map(sizeOf) : [USUAL])) : own
   while (size > SMALLEST && !fits(lane, size)) size = Math.max(SMALLEST, size - 1)
   return size === own ? undefined : { ...lane.textFormat, fontSizePt: size }
+}
+
+/** The same for lanes that get another size, given as they are then. Names that stood out of their band stay as they are. */
+export function resizedNameActions(page: VsdxPage, resized: readonly VsdxElement[]): readonly VsdxAction[] {
+  const before = new Map(page.elements.map((one) => [one.id, one]))
+  return resized.flatMap((lane) => {
+    const old = before.get(lane.id)
+    if (lane.kind !== 'shape' || old?.kind !== 'shape' || !lane.text || !fits(old, sizeOf(old))) return []
+    const textFormat = laneNameFormat(page, lane, old)
+    return textFormat ? [{ type: 'element.update', pageId: page.id, elementId: lane.id, changes: { textFormat } }] : []
+  })
 }
