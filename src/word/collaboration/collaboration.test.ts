@@ -516,6 +516,34 @@ test.each([
   }
 })
 
+test.each(['revision.accept', 'revision.reject'] as const)(
+  'a tracked column stays, with its mark, when others decide about rows meanwhile (%s)',
+  async (type) => {
+    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+    const row = '<w:tr><w:tc><w:p/></w:tc></w:tr>'
+    const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol w:w="3000"/></w:tblGrid>${row}${row}</w:tbl><w:p/>`)
+    const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source.save(), name)))
+    const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+    const tableOf = (one: WordEditorController) => one.getDocument().blocks[0] as TableBlock
+    ann.execute({ type: 'tracking.set', enabled: true })
+    ann.execute(newRow(tableOf(ann)))
+    await service.settle(...people)
+    service.disconnect('ann')
+    ann.execute(newColumn(tableOf(ann)))
+    const { id: blockId } = tableOf(ann).rows[0]!.cells[1]!.blocks[0]!
+    ann.execute({ type: 'text.insert', at: { blockId, offset: 0 }, text: 'Due' })
+    bob.execute({ type, revisionIds: [bob.getDocument().revisions[0]!.id] })
+    await service.settle(people[1]!)
+    service.reconnect('ann')
+    await service.settle(...people)
+    const columns = type === 'revision.accept' ? [2, 2, 2] : [2, 2]
+    for (const one of [ann, bob]) expect(tableOf(one).rows.map(({ cells }) => cells.length)).toEqual(columns)
+    bob.execute({ type: 'revision.reject' })
+    await service.settle(...people)
+    for (const one of [ann, bob]) expect(tableOf(one).rows[0]!.cells).toHaveLength(1)
+  },
+)
+
 test('tracked typing that went together can be undone', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
   const source = openDocument(body('One')).save()

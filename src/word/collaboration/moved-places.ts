@@ -136,8 +136,10 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     const { command } = intent
     if (isAmongWords(intent) || isWrittenBeside(command)) return true
     if (fieldOf(intent) !== undefined) return true
-    // A table that somebody else's step has restored has the same rows and cells, as far as they are still there.
-    const keepsCells = KEEPS_CELLS.has(command.type) || (command.type === 'document.restore' && isOfTables)
+    // A table that somebody else's step has restored has the same rows and cells, as far as they are still there, and so
+    // has one whose tracked changes somebody has accepted or rejected.
+    const keepsCells =
+      KEEPS_CELLS.has(command.type) || isDecision(command) || (command.type === 'document.restore' && isOfTables)
     return keepsCells && mine.intents.every(findsCells)
   }
   return theirs.intents.every(leavesMine) && mine.intents.every(isNear)

@@ -4,6 +4,7 @@ import {
   type InlineNode,
   idsOfParagraphChanges,
   type MarkRevision,
+  type TableRow,
   walkBlocks,
   type WordBlock,
   type WordDocument,
@@ -19,6 +20,8 @@ interface References {
   readonly notes: Set<string>
   readonly controls: Set<string>
 }
+
+type TablePart = Pick<TableRow, 'revision' | 'propertyRevision'>
 
 const none = (): References => ({ revisions: new Set(), comments: new Set(), notes: new Set(), controls: new Set() })
 
@@ -62,7 +65,10 @@ function collectInlines(nodes: readonly InlineNode[], found: References): void {
   }
 }
 
-/** Keeps records of tracked changes that came with blocks and their text boxes, as those do that are edited apart. */
+/**
+ * Keeps records of tracked changes that came with blocks and their text boxes, as those do that are edited apart, and those
+ * that somebody steps back to after others have changed the same table.
+ */
 export function recordChanges(
   edit: DocumentEdit,
   blocks: readonly WordBlock[],
@@ -83,15 +89,15 @@ export function recordChanges(
   const record = (block: WordBlock) => {
     const { id: blockId } = block
     if (block.type === 'table') {
-      for (const { id: rowId, revision, cells } of block.rows) {
-        for (const one of changesOfMark(revision)) {
-          add(one, { type: one.type, blockId, table: { tableId: blockId, rowId } })
-        }
-        for (const { id: cellId, revision: mark } of cells) {
-          for (const one of changesOfMark(mark)) {
-            add(one, { type: one.type, blockId, table: { tableId: blockId, rowId, cellId } })
-          }
-        }
+      const addPart = ({ revision, propertyRevision }: TablePart, place: { rowId?: string; cellId?: string }) => {
+        const table = { tableId: blockId, ...place }
+        for (const one of changesOfMark(revision)) add(one, { type: one.type, blockId, table })
+        add(propertyRevision, { type: 'format', table: { ...table, property: true } })
+      }
+      addPart({ propertyRevision: block.propertyRevision }, {})
+      for (const row of block.rows) {
+        addPart(row, { rowId: row.id })
+        for (const cell of row.cells) addPart(cell, { rowId: row.id, cellId: cell.id })
       }
     }
     if (block.type !== 'paragraph') return

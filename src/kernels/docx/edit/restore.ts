@@ -6,6 +6,7 @@ import {
   type WordBlock,
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
+import { recordChanges } from './references'
 
 interface Placed<Item> {
   readonly anchors: readonly string[]
@@ -80,6 +81,11 @@ export function restoreDocument(edit: DocumentEdit, plan: DocumentRestorePlan): 
   const { comments, revisions } = plan.collections ?? {}
   if (comments) edit.set('comments', restoreCollection(edit.get('comments'), comments))
   if (revisions) edit.set('revisions', restoreCollection(edit.get('revisions'), revisions))
+  // Rows and cells of others may have come under a change that this step had made, or bring some of their own along.
+  recordChanges(
+    edit,
+    plan.insert.map(({ block }) => block),
+  )
   if (plan.authorIdentities) {
     edit.set('authorIdentities', applyAuthorIdentityPatch(edit.document, plan.authorIdentities).authorIdentities)
   }
