@@ -207,6 +207,25 @@ test('pages put in behind a cover are no second beginning: the next page has its
   expect(beginnings(0).at(-1)).toBe('0 true')
 })
 
+test('wide pages of another document have the headers of even pages here at once, as after opening', () => {
+  const section = (width: number) => `<w:sectPr><w:pgSz w:w="${width}" w:h="1200"/></w:sectPr>`
+  const there = openDocument({ body: `<w:p><w:pPr>${section(1500)}</w:pPr>${text('wide')}</w:p>${body('end')}` })
+  const copied = captureClipboardFragment(there.document, {
+    anchor: { blockId: ids(there)[0]!, offset: 0 },
+    focus: { blockId: ids(there).at(-1)!, offset: 3 },
+  })!
+  const here = openDocument({ body: body('one', 'two'), section: section(900) })
+  const [{ id: sectionId }] = here.document.sections as [{ id: string }]
+  run(here, { type: 'headerFooter.configure', sectionId, differentOddEven: true })
+  paste(here, { ...copied, ...looksOfBlocks(there.document, copied.blocks) }, 1, 0)
+  const again = new WordKernel()
+  again.open(here.save())
+  const sides = ({ document }: WordKernel) =>
+    document.sections.map(({ header, footer }) => [header?.differentOddEven, footer?.differentOddEven])
+  expect(sides(here)).toEqual(sides(again))
+  expect(new Set(sides(here).flat())).toEqual(new Set([true]))
+})
+
 test('a page with columns stays one page in a new document, with its border but without its watermark', () => {
   const border = '<w:pgBorders><w:top w:val="single" w:sz="8" w:space="24" w:color="808080"/></w:pgBorders>'
   const columns = (count: number, type: string) =>
@@ -687,25 +706,25 @@ test('text of another document looks as it does there, and words in the middle o
   const blue = '<w:shd w:val="clear" w:color="auto" w:fill="4F81BD"/>'
   const line = '<w:pBdr><w:left w:val="single" w:sz="4" w:space="4" w:color="4F81BD"/></w:pBdr>'
   const here = titled(
-    `<w:pPr>${line}${blue}<w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/>${blue}</w:rPr>`,
+    `<w:pPr><w:pageBreakBefore/>${line}${blue}<w:jc w:val="center"/></w:pPr><w:rPr><w:b/><w:color w:val="FF0000"/>${blue}</w:rPr>`,
   )
   const copied = captureClipboardFragment(there.document, rangeIn(there, 0, 0, 5))!
   const fragment = { ...copied, ...looksOfBlocks(there.document, copied.blocks) }
   const looks = ({ document }: WordKernel, index: number) => {
     const paragraph = paragraphsOf(document)[index]!
     const { paragraphFormat, textFormat } = resolveParagraphFormats(document.styles, paragraph)
-    const { alignment = 'left', spaceBeforePt = 0, shading } = paragraphFormat
+    const { alignment = 'left', spaceBeforePt = 0, shading, pageBreakBefore = false } = paragraphFormat
     const letters = paragraph.children.flatMap((node) => {
       if (node.type !== 'text' || !node.text) return []
       const format = resolveRunTextFormat(document.styles, node.format, textFormat)
       const { fontSizePt, bold = false, color = 'auto' } = format
       return [[fontSizePt, bold, color, textGround(format)]]
     })
-    return [paragraph.styleId, alignment, spaceBeforePt, shading, ...letters]
+    return [paragraph.styleId, alignment, spaceBeforePt, shading, pageBreakBefore, ...letters]
   }
   paste(here, fragment, 2, 0)
   expect(looks(here, 2)).toEqual(looks(there, 0))
-  expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, undefined, [24, false, 'auto', undefined]])
+  expect(looks(here, 2)).toEqual(['Heading1', 'left', 20, undefined, false, [24, false, 'auto', undefined]])
   expect(paragraphsOf(here.document)[2]!.__paragraphMarkFormat).toMatchObject({ fontSizePt: 24 })
   // Lists that speak of automatic spacing, be it to have none, are closed up by other programs.
   expect(paragraphsOf(here.document)[2]!.format).not.toHaveProperty('autoSpaceBefore')

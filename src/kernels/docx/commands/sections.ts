@@ -36,7 +36,7 @@ import { bringControls, bringLists } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { recordChanges } from '../edit/references'
-import { HEADER_MEMBERS as MEMBERS, removeSectionBreak } from '../edit/section-breaks'
+import { HEADER_MEMBERS as MEMBERS, removeSectionBreak, sharedSides } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
 import { templateText } from '../read/section'
 import { trackedSetup } from '../track/properties'
@@ -119,14 +119,10 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
   const before = edit.block(afterBlockId)
   const old = before.type === 'sectionBreak' ? before.section : sectionAt(edit, afterBlockId)!
   const index = sectionIndex(edit, old.id)
-  const { header, footer, clientKey: ___, propertyRevision: ____, ...setup } = old
-  // Whether even pages have headers of their own is a setting of the whole document.
-  const shared = (side: HeaderFooter | undefined) => side?.differentOddEven && { differentOddEven: true }
-  const [ownHeader, ownFooter] = [shared(header), shared(footer)]
+  const { header: _, footer: __, clientKey: ___, propertyRevision: ____, ...setup } = old
   const section: WordSection = {
     ...setup,
-    ...(ownHeader && { header: ownHeader }),
-    ...(ownFooter && { footer: ownFooter }),
+    ...sharedSides(old),
     id: edit.ids.next('created'),
     type: sectionType,
     sectionType,

@@ -31,6 +31,7 @@ import {
 import { takenLists } from '../lists/taken-lists'
 import type { DocumentEdit } from './document-edit'
 import { waitingName } from './moved-bookmarks'
+import { sharedSides } from './section-breaks'
 import { withSourceLook } from './source-look'
 
 /** Where a node stood in its own package says nothing in this one. */
@@ -146,7 +147,7 @@ export interface ImportRules {
 /** A section as it comes into another document, with the headers there: in them stand the words across the page, too. */
 export function withHeadersOf(there: WordSection | undefined, section: WordSection): WordSection {
   const { header: _, footer: __, watermark: ___, ...setup } = section
-  return { ...setup, ...(there?.watermark !== undefined && { watermark: there.watermark }) }
+  return { ...setup, ...sharedSides(there), ...(there?.watermark !== undefined && { watermark: there.watermark }) }
 }
 
 /**

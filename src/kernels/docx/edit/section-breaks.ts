@@ -39,6 +39,18 @@ export const HEADER_MEMBERS = {
   },
 } as const
 
+/**
+ * The sides of a section that begins beside `section` and shows its headers and footers: whether even pages have their own
+ * is a setting of the whole document.
+ */
+export function sharedSides(section: WordSection | undefined): Pick<WordSection, 'header' | 'footer'> {
+  const { header, footer } = section ?? {}
+  return {
+    ...(header?.differentOddEven && { header: { differentOddEven: true } }),
+    ...(footer?.differentOddEven && { footer: { differentOddEven: true } }),
+  }
+}
+
 /** A header or footer with what it has shown so far from the section before, which goes. */
 function withInherited(own: HeaderFooter = {}, from: HeaderFooter | undefined): HeaderFooter {
   let next = own

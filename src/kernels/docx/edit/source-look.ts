@@ -35,6 +35,7 @@ const PLAIN_PARAGRAPH = {
   spaceAfterPt: 0,
   lineSpacing: 1,
   contextualSpacing: false,
+  pageBreakBefore: false,
   shading: 'auto',
 } as const satisfies ParagraphFormat
 
