@@ -216,7 +216,7 @@ test('wide pages of another document have the headers of even pages here at once
   })!
   const here = openDocument({ body: body('one', 'two'), section: section(900) })
   const [{ id: sectionId }] = here.document.sections as [{ id: string }]
-  run(here, { type: 'headerFooter.configure', sectionId, differentOddEven: true })
+  run(here, { type: 'headerFooter.configure', sectionId, kind: 'header', differentOddEven: true })
   paste(here, { ...copied, ...looksOfBlocks(there.document, copied.blocks) }, 1, 0)
   const again = new WordKernel()
   again.open(here.save())
