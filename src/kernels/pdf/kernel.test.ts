@@ -198,14 +198,16 @@ describe('forms', () => {
 
   it('draws all fields where a form asks other programs to, so that none leaves out what it has no font for', () => {
     const bytes = pdfOf([
-      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R]/NeedAppearances true>>>>',
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R 9 0 R]/NeedAppearances true>>>>',
       '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
-      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R 7 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R 7 0 R 9 0 R]>>',
       '<</Type/Annot/Subtype/Widget/FT/Btn/T(agree)/Rect[100 30 110 40]>>',
       '<</Type/Annot/Subtype/Widget/FT/Ch/Ff 131072/T(kind)/V(Adult)/DA(/None 8 Tf 0 g)/Rect[100 50 180 65]>>',
       '<</Type/Annot/Subtype/Widget/FT/Btn/T(news)/AS/Yes/V/Yes/Rect[100 10 110 20]>>',
       '<</Type/Annot/Subtype/Widget/FT/Ch/T(side)/Opt[(North)(East)]/AP<</N 8 0 R>>/Rect[10 10 60 60]>>',
       '<</Subtype/Form/BBox[0 0 50 50]/Length 0>>stream\n\nendstream',
+      '<</Type/Annot/Subtype/Widget/FT/Btn/T(photos)/AS/1/V/1/AP<</N<</Yes 10 0 R>>>>/Rect[10 10 20 20]>>',
+      streamOf('own mark', '/Subtype/Form/BBox[0 0 10 10]'),
     ])
     const { ask, save } = openPdf(bytes)
     ask('edit', { edits: { fields: [{ name: 'agree', value: true }] }, now })
@@ -222,6 +224,7 @@ describe('forms', () => {
       expect.stringContaining('8 Tf'),
       expect.stringContaining('Tj'),
       expect.stringMatching(/Tj[^]*Tj/),
+      'own mark',
     ])
   })
 

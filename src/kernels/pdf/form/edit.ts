@@ -201,7 +201,9 @@ function drawOthers(
       const normal = file.get(file.dict(node.dict.raw('AP'))?.raw('N'))
       if (field.type === 'checkbox' || field.type === 'radio') {
         const state = file.name(node.dict.raw('AS')) ?? 'Off'
-        const isDrawn = isDict(normal) && (state === 'Off' || file.get(normal.raw(state)) instanceof PdfStream)
+        // Some forms name a state that their own mark isn't drawn for.
+        const mark = isDict(normal) && normal.raw(onState(file, node.dict))
+        const isDrawn = isDict(normal) && (state === 'Off' || file.get(mark || null) instanceof PdfStream)
         if (!isDrawn) looks.push([node, () => buttonLooks(file, field, widget)])
       } else if (field.type === 'unsupported') {
         if (!(normal instanceof PdfStream) && !isName(inherited(file, node, 'FT'), 'Sig')) return false
