@@ -18,7 +18,7 @@ import { attempt } from '../package/damaged-part'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, builtSource, occupiedAreas } from '../pivots/built-pivot'
 import { pivotChartSource } from '../pivots/pivot-charts'
-import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
+import type { PivotCell, PivotLayout, PivotLine } from '../pivots/pivot-layout'
 import { itemKey, itemValue, type PivotSource, readPivotSource, sourceArea } from '../pivots/pivot-source'
 import { sharingSlicers } from '../pivots/shared-slicers'
 import { type NewNames, newNameOf, renamedColumns, withNewNames } from '../pivots/renamed-columns'
@@ -528,13 +528,17 @@ function looksByPart({ cells }: Sheet, output: Area, layout: PivotLayout): (row:
   const styles = Array.from({ length: output.bottom - output.top + 1 }, (_, row) =>
     Array.from({ length: width }, (__, column) => cells.style(output.top + row, output.left + column)),
   )
-  const placeOf = (lines: readonly { readonly kind: string }[], first: number, old: number) => {
+  const placeOf = (lines: readonly PivotLine[], first: number, old: number) => {
     const totals = lines.length - (lines.findLastIndex(({ kind }) => kind !== 'grand') + 1)
     const length = first + lines.length
+    const lastValue = Math.max(0, ...lines.map(({ value }) => value))
     return (at: number) => {
       if (at < first) return Math.min(at, old - 1)
       if (at >= length - totals) return Math.max(0, old - (length - at))
-      return Math.max(Math.min(at, old - totals - 1), Math.min(first, old - 1))
+      const last = old - totals - 1
+      // Each value of a new item looks like the same one of the last item.
+      const place = at <= last ? at : last - lastValue + lines[at - first]!.value
+      return Math.max(place, Math.min(first, old - 1))
     }
   }
   const rowOf = placeOf(layout.lines, layout.headerRows, styles.length)

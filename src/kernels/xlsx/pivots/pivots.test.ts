@@ -465,6 +465,17 @@ test('the looks of a pivot table stay with its totals, however many items it has
   expect(coloured()).toEqual([[`G2:G${last - 1}`]])
 })
 
+test('values of a new item look like the same values of the last one', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Amount', 'Units'] }))
+  const look = (range: string) => ({ type: 'range.format', sheet, range, style: { numberFormat: '0.0%' } }) as const
+  change(workbook, look('G4:G7'), look('I4:I7'), { type: 'cell.set', sheet, address: 'B4', cell: { value: 'c' } })
+  change(workbook, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  const formats = ['G', 'H', 'I', 'J', 'K', 'L'].map((column) => cells[`${column}7`]?.style)
+  expect(formats.map((style) => style?.numberFormat === '0.0%')).toEqual([true, false, true, false, true, false])
+})
+
 test('a new pivot table is as wide as its texts', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(
