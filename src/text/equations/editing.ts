@@ -117,11 +117,11 @@ function put(root: MathAst, { slot, at }: MathCaret, inserted: readonly MathNode
 }
 
 /** Who types on is still in what they opened by typing. */
-function typedOn({ typedFrom }: MathCaret, edit: MathEdit): MathEdit {
-  const { caret } = edit
+function stillTyped({ typedFrom }: MathCaret, caret: MathCaret): MathCaret {
   const isInside = typedFrom !== undefined && caret.typedFrom === undefined && caret.slot.length >= typedFrom
-  return isInside ? { ...edit, caret: { ...caret, typedFrom } } : edit
+  return isInside ? { ...caret, typedFrom } : caret
 }
+const typedOn = (before: MathCaret, edit: MathEdit): MathEdit => ({ ...edit, caret: stillTyped(before, edit.caret) })
 
 /** The end of the equation. */
 export const lastMathCaret = (root: MathAst): MathCaret => ({ slot: [], at: countUnits(root.children) })
@@ -181,13 +181,24 @@ const kindAt = (root: MathAst, slot: readonly number[]): string | undefined => {
 const isArgument = (root: MathAst, { slot }: MathCaret): boolean =>
   kindAt(root, slot) === 'base' && surroundingsOf(root, slot)?.structure.kind === 'function'
 
-/** Behind the fraction, script or function at the end of whose last slot a caret stands. */
+/** What a typed command goes round, as \sqrt does. */
+const ROUND: ReadonlySet<string> = new Set(['radical', 'accent', 'bar', 'groupChar', 'borderBox', 'phantom'])
+
+/** Whether a caret stands in something that was opened by typing. */
+const isTyped = ({ slot, typedFrom }: MathCaret): boolean => typedFrom !== undefined && slot.length >= typedFrom
+
+/** Behind the fraction, script, root or function at the end of whose last slot a caret stands. */
 function behindOpened(root: MathAst, caret: MathCaret): MathCaret | undefined {
-  const outside = surroundingsOf(root, caret.slot)
-  const isByOperator = outside && BY_OPERATOR.has(outside.structure.kind) && OPENED.has(kindAt(root, caret.slot) ?? '')
+  const { structure } = surroundingsOf(root, caret.slot) ?? {}
+  const slot = kindAt(root, caret.slot) ?? ''
+  const isByOperator = structure && BY_OPERATOR.has(structure.kind) && OPENED.has(slot)
+  const isByName = structure && ROUND.has(structure.kind) && slot === 'base' && isTyped(caret)
   const length = countUnits(mathSlotContent(root, caret))
   const isAtEnd = length > 0 && caret.at === length
-  return isAtEnd && (isByOperator || isArgument(root, caret)) ? moveMathCaret(root, caret, 1) : undefined
+  if (!isAtEnd || (!isByOperator && !isByName && !isArgument(root, caret))) return undefined
+  const next = moveMathCaret(root, caret, 1)
+  // Behind the square in sin² comes what the sine is of.
+  return kindAt(root, next.slot) === 'functionName' ? moveMathCaret(root, next, 1) : next
 }
 
 const isWithinBracket = (root: MathAst, caret: MathCaret) =>
@@ -203,11 +214,20 @@ function behindTerm(root: MathAst, caret: MathCaret, endsSums = true): MathCaret
   if (!isTerm || isWithinBracket(root, caret)) return caret
   const length = countUnits(mathSlotContent(root, caret))
   const isSummed = isOfSum && length > 0 && caret.at === length
-  const { typedFrom } = caret
-  const isTyped = typedFrom !== undefined && caret.slot.length >= typedFrom
-  if (!isSummed && !isTyped && !isArgument(root, caret)) return caret
+  if (!isSummed && !isTyped(caret) && !isArgument(root, caret)) return caret
   const next = isSummed ? moveMathCaret(root, caret, 1) : behindOpened(root, caret)
-  return next ? behindTerm(root, isTyped ? { ...next, typedFrom } : next, endsSums) : caret
+  return next ? behindTerm(root, stillTyped(caret, next), endsSums) : caret
+}
+
+/** An index or exponent ends before a bracket or a comma, as in x_1(t) and x_1, x_2. */
+function behindScript(root: MathAst, caret: MathCaret): MathCaret {
+  const last = signsOf(splitContent(mathSlotContent(root, caret), caret.at)[0]).at(-1) ?? ''
+  const isOfSum = surroundingsOf(root, caret.slot)?.structure.kind === 'nary'
+  const isScript =
+    kindAt(root, caret.slot) === 'superArgument' || (kindAt(root, caret.slot) === 'subArgument' && !isOfSum)
+  if (!isScript || !isTyped(caret) || !/[\p{L}\p{N}'′∞]/u.test(last) || isWithinBracket(root, caret)) return caret
+  const next = behindOpened(root, caret)
+  return next ? behindScript(root, stillTyped(caret, next)) : caret
 }
 
 /** What one pair of round brackets holds as a whole: they only said how far it goes. */
@@ -222,9 +242,15 @@ export const insertMathText = (root: MathAst, caret: MathCaret, text: string): M
   typedOn(caret, insertAsTyped(root, caret, text))
 
 function insertAsTyped(root: MathAst, caret: MathCaret, text: string): MathEdit {
+  const named = endName(root, caret, text)
+  if (named) return insertMathText(named.root, named.caret, text)
   const isClosing = /^[)\]]$/.test(text)
-  const place = /^[-+−±=≠≈<>≤≥]$/.test(text) ? behindTerm(root, caret) : caret
-  const edit = insertSigns(root, isClosing ? closingCaret(root, caret) : place, text)
+  const place = /^[-+−±=≠≈<>≤≥]$/.test(text)
+    ? behindTerm(root, caret)
+    : /^[(,;]$/.test(text)
+      ? behindScript(root, caret)
+      : caret
+  const edit = typedOn(caret, insertSigns(root, isClosing ? closingCaret(root, caret) : place, text))
   const content = mathSlotContent(edit.root, edit.caret)
   const isClosed = isClosing && openBracket(signsOf(content).slice(0, -1)) === 0
   const behind = isClosed ? behindOpened(edit.root, edit.caret) : undefined
@@ -390,11 +416,9 @@ export const deleteMathForward = (root: MathAst, caret: MathCaret): MathEdit =>
 const slotNode = (kind: MathNodeKind, content: readonly MathNode[] = []) =>
   createMathNode(kind, content.length ? content : [createMathPlaceholder()])
 
-const functionOf = (name: string, content: readonly MathNode[]) =>
-  createMathNode('function', [
-    createMathNode('functionName', [createMathNode('run', [], { text: name, props: { normalText: true } })]),
-    slotNode('base', content),
-  ])
+const functionRun = (name: string) => createMathNode('run', [], { text: name, props: { normalText: true } })
+const functionOf = (name: MathNode, content: readonly MathNode[] = []) =>
+  createMathNode('function', [createMathNode('functionName', [name]), slotNode('base', content)])
 
 const OPERATORS = {
   '/': ['fraction', 'numerator', 'denominator'],
@@ -424,6 +448,8 @@ function operandStart(nodes: readonly MathNode[], isScript: boolean): number {
     if (next < 0) break
     start = next
   }
+  // No number begins with a comma: it parts this one from others.
+  while (/[.,!'′]/.test(signs[start] ?? '')) start += 1
   return start
 }
 
@@ -489,9 +515,13 @@ function openByOperator(root: MathAst, given: MathCaret, key: MathOperatorKey): 
   if (start === at) return { root, caret }
   const [, whole] = splitContent(before, start)
   const operand = key === '/' ? withoutBrackets(whole) : whole
-  const node = createMathNode(kind, [slotNode(first, operand), slotNode(second)])
-  const edit = put(root, { slot, at: start }, [node], at - start)
-  return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, start), 1], at: 0 } }
+  const name = key === '/' || ONLY_NAMES.has(kindAt(root, slot)) ? undefined : functionBefore(whole)
+  const base = name === undefined ? operand : [functionRun(name)]
+  const script = createMathNode(kind, [slotNode(first, base), slotNode(second)])
+  const from = name === undefined ? start : at - name.length
+  const edit = put(root, { slot, at: from }, [name === undefined ? script : functionOf(script)], at - from)
+  const inner = name === undefined ? [1] : [0, 0, 1]
+  return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, from), ...inner], at: 0 } }
 }
 
 /** The child that begins at a unit. */
@@ -529,10 +559,38 @@ function buildUpMath(root: MathAst, caret: MathCaret): MathEdit | undefined {
   return intoSum(put(root, { slot, at: at - length }, shown, length))
 }
 
+/** A name such as \sum that ends at a caret. */
+function nameBefore(root: MathAst, caret: MathCaret): string | undefined {
+  const [before] = splitContent(mathSlotContent(root, caret), caret.at)
+  return /\\\p{L}+$/u.exec((before.at(-1) && textOf(before.at(-1)!)) ?? '')?.[0]
+}
+
+/** A name such as \sqrt before the caret, which goes into what stands under the root. */
+function openNamed(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const name = nameBefore(root, caret)
+  if (!name) return undefined
+  const { root: built, errors } = parseMathLinear({ text: `${name}(x)`, syntax: 'unicodeMath' })
+  const [only, ...others] = normalizeMathAst(built).children
+  if (errors.length || others.length || !only || !ROUND.has(only.kind)) return undefined
+  const { slot, at } = caret
+  const start = at - name.length
+  const empty = only.children.map((child) => (child.kind === 'base' ? slotNode('base') : child))
+  const edit = put(root, { slot, at: start }, [{ ...only, children: empty }], name.length)
+  const place = [...slot, indexAt(edit.root, slot, start), empty.findIndex(({ kind }) => kind === 'base')]
+  const typedFrom = Math.min(caret.typedFrom ?? Infinity, place.length)
+  return { root: edit.root, caret: { slot: place, at: 0, typedFrom } }
+}
+
+/** A sign ends the name before it, such as \infty; a bracket says what a function or a root is of. */
+function endName(root: MathAst, caret: MathCaret, text: string): MathEdit | undefined {
+  if (!/^[^\p{L}\p{M}\p{N}\\\s]$/u.test(text)) return undefined
+  const opened = text === '(' ? (openNamed(root, caret) ?? buildUpFunction(root, caret)) : undefined
+  return opened ?? buildUpName(root, caret)
+}
+
 /** A name such as \sum before the caret becomes what it means. */
 function buildUpName(root: MathAst, caret: MathCaret): MathEdit | undefined {
-  const [before] = splitContent(mathSlotContent(root, caret), caret.at)
-  const [name] = /\\\p{L}+$/u.exec((before.at(-1) && textOf(before.at(-1)!)) ?? '') ?? []
+  const name = nameBefore(root, caret)
   const { root: built, errors } = parseMathLinear({ text: name ?? '', syntax: 'unicodeMath' })
   const [only] = normalizeMathAst(built).children
   if (!name || errors.length || !only) return undefined
@@ -551,17 +609,21 @@ function intoSum(edit: MathEdit): MathEdit {
 
 const FUNCTION = new RegExp(`(?:arc)?(?:${functionCommands.join('|')})$`)
 
+/** The name of a function that ends such content. */
+function functionBefore(content: readonly MathNode[]): string | undefined {
+  const last = content.at(-1)
+  return last && !last.props?.normalText ? FUNCTION.exec(textOf(last))?.[0] : undefined
+}
+
 /** Where such a name is no function that waits for more: x_min, or the name of a function itself. */
 const ONLY_NAMES: ReadonlySet<string | undefined> = new Set(['subArgument', 'functionName'])
 
 /** Makes a function of its name before the caret, which goes on to what it is of. */
 function buildUpFunction(root: MathAst, caret: MathCaret): MathEdit | undefined {
   const { slot, at } = caret
-  const [before] = splitContent(mathSlotContent(root, caret), at)
-  const last = before.at(-1)
-  const [name] = (last && !last.props?.normalText && FUNCTION.exec(textOf(last))) || []
+  const name = functionBefore(splitContent(mathSlotContent(root, caret), at)[0])
   if (!name || ONLY_NAMES.has(kindAt(root, slot))) return undefined
-  const edit = put(root, { slot, at: at - name.length }, [functionOf(name, [])], name.length)
+  const edit = put(root, { slot, at: at - name.length }, [functionOf(functionRun(name))], name.length)
   return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, at - name.length), 1], at: 0 } }
 }
 
@@ -570,13 +632,13 @@ function buildUpFunction(root: MathAst, caret: MathCaret): MathEdit | undefined 
  * there. Equations make their own room between signs.
  */
 export function finishTypedMath(root: MathAst, caret: MathCaret): MathEdit {
-  const built = buildUpMath(root, caret) ?? buildUpFunction(root, caret)
+  const built = buildUpMath(root, caret) ?? openNamed(root, caret) ?? buildUpFunction(root, caret)
   if (built) return built
   let place = caret
   while (openBracket(signsOf(mathSlotContent(root, place))) < 0) {
     const next = behindOpened(root, place)
     if (!next) break
-    place = next
+    place = stillTyped(place, next)
   }
   return { root, caret: place }
 }
@@ -616,7 +678,7 @@ const TEMPLATES = {
       props: { beginChar: '{', endChar: '' },
     }),
   equationArray: (content) => createMathNode('equationArray', [slotNode('base', content), slotNode('base')]),
-  function: (content) => functionOf('sin', content),
+  function: (content) => functionOf(functionRun('sin'), content),
   accent: around('accent', { char: '\u0302' }),
   overbar: around('bar', { position: 'top' }),
   underbar: around('bar', { position: 'bottom' }),
