@@ -350,7 +350,12 @@ test('a font size is chosen from the list or typed, in whole and half points', a
   await userEvent.tripleClick(button)
   await userEvent.keyboard('32{Enter}')
   await type('9{Control>}a{/Control}33{Enter}')
-  expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28', '32', '33'])
+  // Whoever presses the number of the open list types another one there, not into the document.
+  await type('{Shift}')
+  await userEvent.click(picker.get('button span').element)
+  await userEvent.keyboard('34{Enter}')
+  await type('{Escape}')
+  expect(shown.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5', '28', '32', '33', '34'])
 })
 
 test.each([
