@@ -113,12 +113,12 @@ export function useDocxCitations(editor: DocxEditorController): DocxCitations {
         })
         const at = citationPlace.value
         if (!at || !isCurrent()) return
-        await editor.dispatchConfirmingUnmarked({
+        editor.insertGeneratedList(({ afterBlockId }) => ({
           type: 'bibliography.insert',
-          at,
+          at: afterBlockId === undefined ? at : { blockId: afterBlockId, offset: 0 },
           ...(gallery && { gallery, title: editor.tr(`docx.references.${gallery}Title`) }),
           ...(renderedEntries && { renderedEntries }),
-        })
+        }))
       }),
     updateCitations: () => once(updateCitations),
 
