@@ -98,7 +98,9 @@ export function withoutNewLook(paragraph: ParagraphBlock): ParagraphBlock {
 export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void {
   const before = edit.paragraph(next.id)
   const known = before.propertyRevision
-  const tracks = tracksFormats(edit) && !isNew(before)
+  // What somebody else does to a new paragraph can be told from what its author has made of it.
+  const isOwn = before.markRevision?.author === edit.changeAuthor.author
+  const tracks = tracksFormats(edit) && !(isOwn && isNew(before))
   if (!tracks && !known) return edit.replace(next)
   const { propertyRevision: _, ...plain } = next
   if (known) {

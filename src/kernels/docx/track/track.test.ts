@@ -240,6 +240,22 @@ test.each([
   expect(texts(kernel)).toEqual(['see 8.2!'])
 })
 
+test('a paragraph that one person inserted keeps their look when what another made of it is rejected', () => {
+  const kernel = openDocument(start)
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 0) }, tracked)
+  const blockIds = [ids(kernel)[1]!]
+  run(kernel, { type: 'paragraph.format', blockIds, format: { alignment: 'center' } }, tracked)
+  run(kernel, { type: 'paragraph.format', blockIds, format: { alignment: 'right' } }, { ...tracked, actor: 'Bob' })
+  const changes = kernel.document.revisions
+  expect(changes.map(({ type, author }) => [type, author])).toEqual([
+    ['insert', 'Ann'],
+    ['format', 'Bob'],
+  ])
+  run(kernel, { type: 'revision.reject', revisionIds: [changes[1]!.id] })
+  expect(kernel.document.blocks[1]).toMatchObject({ format: { alignment: 'center' } })
+})
+
 test('a rejected caption leaves the paragraph above as it was', () => {
   const kernel = openDocument(start)
   const { blocks } = kernel.document
