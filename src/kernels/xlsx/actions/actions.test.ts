@@ -375,6 +375,21 @@ describe('cells', () => {
       { A1: 1, A2: 1.5, B1: '=(A1+1)*0.5', B2: '=(A2+1)*0.5', C1: 0.5 },
     ],
     [
+      'texts that look like numbers become some when a number is pasted over them with an operation',
+      { A1: '00417', A2: ' 3.5', A3: 'n/a', A4: '10 %', C1: 1 },
+      [
+        {
+          type: 'range.copy',
+          sourceSheet: sheet,
+          sourceRange: 'C1',
+          targetSheet: sheet,
+          targetRange: 'A1:A4',
+          operation: 'multiply',
+        },
+      ],
+      { A1: 417, A2: 3.5, A3: 'n/a', A4: 0.1, C1: 1 },
+    ],
+    [
       'moved cells keep what they refer to, and others follow them',
       { ...column, C1: '=B1', C2: '=A1' },
       [{ type: 'range.move', sourceSheet: sheet, sourceRange: 'B1', targetSheet: sheet, targetAddress: 'D5' }],

@@ -1,4 +1,10 @@
-import type { ConditionalFormat, DataValidation } from '@/spreadsheet/session/model'
+import {
+  type ConditionalFormat,
+  type DataValidation,
+  type RecognizedInput,
+  recognizeNumberInput,
+} from '@/spreadsheet/session/model'
+import { regionOf } from '@/text/numbers'
 import {
   type Area,
   CellError,
@@ -12,7 +18,7 @@ import {
 } from '../store'
 import { followLook, followText } from './automatic-heights'
 import { growLists, openLists } from './list-growth'
-import { clearFormula, fillArray, inheritStyle, setExtras } from './cell-input'
+import { clearFormula, fillArray, inheritStyle, ownNumberFormat, setExtras, writeStyle } from './cell-input'
 import { forgetFormulas, releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { cutRanges, withRanges } from './rules'
@@ -125,6 +131,14 @@ export const copyHandlers: ActionHandlers = {
     const outside = formulasOutside(context, from.key)
     const bound = rows && parts.content === 'formulas' ? formulasAboutRows(context, from, source, rows) : undefined
     const combined = combinedFormulas(context, before)
+    const region = regionOf(context.workbook.content.locale.locale)
+    /** Texts that look like numbers become some: people multiply them by 1 for that alone. */
+    const numberIn = (value: Scalar): RecognizedInput | undefined => {
+      if (typeof value !== 'string')
+        return typeof value === 'number' || value === null ? { value: value ?? 0 } : undefined
+      const read = recognizeNumberInput(value.trim(), region)
+      return read && { numberFormat: 'General', ...read }
+    }
     for (let row = target.top; row <= target.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - target.top) / (target.bottom - target.top + 1)
       for (let column = target.left; column <= target.right; column++) {
@@ -140,14 +154,19 @@ export const copyHandlers: ActionHandlers = {
         )
           continue
         if (operation && parts.content) {
-          const value = from.cells.value(sourceRow, sourceColumn)
-          const result = combine(operation, before.cells.value(row, column), value)
-          if (result !== undefined) {
+          const value = numberIn(from.cells.value(sourceRow, sourceColumn))?.value
+          const old = numberIn(before.cells.value(row, column))
+          if (old && value !== undefined) {
+            const result = combine(operation, old.value, value)
             if (!parts.style) inheritStyle(context, to, row, column)
             clearFormula(context, to, row, column)
             to.cells.setValue(row, column, result)
-            to.cells.setFormula(row, column, combined(row, column, operation, Number(value)))
+            to.cells.setFormula(row, column, combined(row, column, operation, value))
             context.workbook.dirty.add(to.key, row, column)
+            if (old.numberFormat) {
+              const own = ownNumberFormat(context, to, row, column)
+              if (!own || own === '@') writeStyle(context, to, row, column, { numberFormat: old.numberFormat })
+            }
           }
           if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
         } else {
@@ -306,10 +325,7 @@ function combinedFormulas({ engine, workbook }: ActionContext, sheet: Sheet) {
   }
 }
 
-function combine(operation: Operation, old: Scalar, value: Scalar): Scalar | undefined {
-  const one = old ?? 0
-  const other = value ?? 0
-  if (typeof one !== 'number' || typeof other !== 'number') return undefined
+function combine(operation: Operation, one: number, other: number): Scalar {
   if (operation === 'add') return one + other
   if (operation === 'subtract') return one - other
   if (operation === 'multiply') return one * other
