@@ -106,7 +106,11 @@ export const pivotHandlers: ActionHandlers = {
     const { sheet, table } = findPivot(context, pivotTable)
     const edited = context.edit(`sheet-${sheet.key}`)
     let count = 1
-    if (clearOutput) for (const area of occupiedAreas(table)) count += clearArea(context, edited, area)
+    for (const area of occupiedAreas(table)) {
+      if (clearOutput) count += clearArea(context, edited, area)
+      // Formulas that ask the table for its data find none any more.
+      else context.workbook.dirty.addArea(sheet.key, area)
+    }
     removePivot(context, edited, table)
     return count
   },

@@ -834,6 +834,8 @@ describe('a pivot table', () => {
     workbook.undo()
     expect(output(workbook)).toHaveLength(5)
     expect(valuesOf(workbook).J1).toBe(20)
+    change(workbook, { type: 'pivot.delete', pivotTable: 'PivotTable1' })
+    expect(valuesOf(workbook)).toMatchObject({ F2: 'North', J1: '#REF!', J2: '#REF!' })
   })
 
   test('reads what joins the list at its end, as the sum below it does', () => {
