@@ -368,16 +368,14 @@ class Pass {
   }
 
   /**
-   * The middle of a sign on the page, without which it can't be read. Who draws over a line touches the feet and heads of
-   * those above and below, which stay.
+   * The middle of a sign on the page, without which it can't be read. Who draws over a word touches the letters around it,
+   * which stay.
    */
   private glyphBox({ advance, origin, reach }: ShownGlyph): readonly number[] {
     const { size, stretch, rise, matrix } = this.state
     const [low, high] = reach
     const [left, bottom, right, top] = origin ? [-0.5, advance, 0.5, 0] : [0, low, Math.max(advance, 0.01), high]
-    const [across, along] = [1 / 4, 1 / 10]
-    const x = (right - left) * (origin ? across : along)
-    const y = (top - bottom) * (origin ? along : across)
+    const [x, y] = [(right - left) / 4, (top - bottom) / 4]
     const toText: Matrix = [size * stretch, 0, 0, size, 0, rise]
     return movedBox(combine(combine(toText, this.place.matrix), matrix), [left + x, bottom + y, right - x, top - y])
   }

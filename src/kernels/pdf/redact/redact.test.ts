@@ -145,10 +145,12 @@ describe('redacted words are gone from', () => {
   })
 })
 
-it('leaves the lines above and below, of which a region touches only the feet and heads', () => {
+it('leaves the letters around a region, of which it touches only the edges', () => {
   const { content } = redacted({
-    content: 'BT /F1 10 Tf 10 60.5 Td (Above) Tj 0 -9.5 Td (Secret) Tj 0 -11.8 Td (Below) Tj ET',
+    content:
+      'BT /F1 10 Tf 10 60.5 Td (Above) Tj 0 -9.5 Td (Secret) Tj 74.5 0 Td (Next) Tj -74.5 -11.8 Td (Below) Tj ET',
   })
+  expect(content).toContain('(Next)')
   expect(content).toContain('(Above)')
   expect(content).toContain('(Below)')
   expect(content).not.toContain('Secret')
