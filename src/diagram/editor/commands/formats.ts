@@ -25,6 +25,7 @@ import { connectionPointsOf, presetTextMargins } from '../../stencils'
 import type { DiagramEditor } from '../editor-context'
 import { changesOfWords, memberOf, wordedParts } from '../element-text'
 import { boxForLetters, heightForText, isTextBox } from '../new-elements'
+import { resizedNameActions } from '../stage/lane-names'
 import { roomAround } from '../stage/lanes'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
@@ -278,7 +279,8 @@ export function patchDimension(
     const actions = [...resized, ...room.actions(elements.map((element) => ({ ...element, ...changes })))]
     const after = editor.session.value?.probe(actions).pages.find(({ id }) => id === page!.id)
     const moved = after?.elements.filter((element) => !page!.elements.includes(element)) ?? []
-    return void editor.run([...actions, ...(editor.view.autoSizePage.value ? growthActions(page!, moved) : [])])
+    const growth = editor.view.autoSizePage.value ? growthActions(page!, moved) : []
+    return void editor.run([...actions, ...resizedNameActions(page!, moved), ...growth])
   }
   formatSelection(editor, (element) => {
     if (element.kind === 'connector') return undefined
