@@ -5,11 +5,11 @@ import { contentCommands } from '../commands/edit'
 import { WORKBOOK_COMMANDS } from '../commands'
 import { insertCommands } from '../commands/insert'
 import { lookCommands } from '../commands/look'
+import type { CellPosition } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
 import { arrowStep } from './typing/cell-editing'
 import { findDataEdge } from './sheet-areas'
-import { stepFrom } from '../../session/render'
-import { countOf } from './headers/dimension-ranges'
+import { type AxisLayout, sizeOf, stepFrom } from '../../session/render'
 
 export interface GridKeyboardPorts {
   readonly editor: WorkbookEditor
@@ -42,7 +42,12 @@ export function createGridKeyboard({
   const { workbook, view, selection, headers, editing, clipboard, sheets, formats, panels, objects } = editor
   const { sheet, isEditable } = workbook
 
-  function goTo(target: { row: number; column: number }, extend: boolean) {
+  /** What is typed next must not land in a cell that nobody sees: the next one shown that way is taken for it. */
+  function goTo(wanted: CellPosition, extend: boolean, step: 1 | -1 = 1) {
+    const { rows, columns } = view.geometry.value
+    const seen = (layout: AxisLayout, index: number) =>
+      extend || sizeOf(layout, index) > 0 ? index : stepFrom(layout, index, step)
+    const target = { row: seen(rows, wanted.row), column: seen(columns, wanted.column) }
     if (!extend && !selection.canSelect(target)) return
     selection.moveTo(target, extend)
     view.reveal(target)
@@ -87,8 +92,9 @@ export function createGridKeyboard({
     const from = origin(shiftKey)
     const axis = altKey ? 'column' : 'row'
     const shown = altKey ? view.columns.value.length : view.rows.value.length - 12
-    const index = from[axis] + direction * Math.max(1, shown - 1)
-    goTo({ ...from, [axis]: Math.max(0, Math.min(countOf(sheet.value, axis) - 1, index)) }, shiftKey)
+    const { rows, columns } = view.geometry.value
+    const index = stepFrom(altKey ? columns : rows, from[axis], direction * Math.max(1, shown - 1))
+    goTo({ ...from, [axis]: index }, shiftKey)
     return true
   }
 
@@ -98,7 +104,7 @@ export function createGridKeyboard({
       // Frozen cells are in view anyway: what moves goes back to its beginning, too.
       const { frozenRows: row, frozenColumns: column } = view.geometry.value
       view.reveal(isCommand ? { row, column } : { column })
-    } else if (key === 'End' && isCommand) goTo(selection.lastFilled(), shiftKey)
+    } else if (key === 'End' && isCommand) goTo(selection.lastFilled(), shiftKey, -1)
     else return false
     return true
   }

@@ -67,6 +67,20 @@ test.each([
   expect(session.getSelection().range).toBe(selected)
 })
 
+test.each([
+  ['C3', '{Control>}{End}{/Control}', 'F3'],
+  ['C3', '{Control>}{Home}{/Control}', 'A2'],
+  ['C90', '{PageDown}', 'C99'],
+])('among hidden rows %s and the keys %s lead to %s, which is seen', async (start, keys, selected) => {
+  await begin(start)
+  const hide = (index: number, count: number) =>
+    ({ type: 'row.visibility.set', sheet: sheet().id, index, count, hidden: true }) as const
+  session.apply({ actions: [hide(0, 1), hide(3, 2), hide(99, 1)] }, {})
+  await nextTick()
+  await userEvent.keyboard(keys)
+  expect(session.getSelection().range).toBe(selected)
+})
+
 test('Enter leads below the first cell of a row filled by Tab, also when somebody else inserts columns meanwhile', async () => {
   await begin('C3')
   await userEvent.keyboard('{Tab}')
