@@ -33,3 +33,20 @@ test('a layout that is named as a built-in one is the deck’s own, with its pla
   expect(deck.model.layouts!.find(({ id }) => id === layoutId)!.type).toBe('twoObj')
   expect(elements.filter(({ placeholder }) => placeholder?.type === 'obj')).toHaveLength(2)
 })
+
+test('a list takes the place for text in a layout whose first place is for a picture', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[0]!
+  const { id: columns, placeholders } = deck.model.layouts!.find(({ type }) => type === 'twoObj')!
+  const kinds = ['title', 'pic', 'body'] as const
+  const changed = placeholders!.map((place, index) => ({ ...place, phType: kinds[index] ?? place.phType }))
+  const layoutId = (type: string) => deck.model.layouts!.find((layout) => layout.type === type)!.id
+  deck.run({ type: 'applyDeckLayout', slideId, layoutId: layoutId('obj'), reconcile: true })
+  const { id: elementId } = deck.model.slides[0]!.elements[1]!
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId, text: 'Harbour' },
+    { type: 'updateSlideLayout', layoutId: columns, placeholders: changed },
+    { type: 'applyDeckLayout', slideId, layoutId: columns, reconcile: true },
+  )
+  expect(deck.model.slides[0]!.elements.find(({ id }) => id === elementId)!.placeholder!.type).toBe('body')
+})

@@ -132,8 +132,8 @@ export function unusedPlaceholder(slide: PptxSlide, { placeholder }: PptxElement
 
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
- * then any content for the rest. The same number may be another column elsewhere: it only counts if all content finds its
- * own.
+ * then any content for the rest, though no words where a picture belongs. The same number may be another column
+ * elsewhere: it only counts if all content finds its own.
  */
 export function pairedPlaceholders(
   elements: readonly PptxElement[],
@@ -147,7 +147,12 @@ export function pairedPlaceholders(
   const pair = (all: readonly PptxElement[], fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
     for (const element of all) {
       if (!element.placeholder || pairs.has(element)) continue
-      const place = places.find((one) => !taken.has(one) && fits(element.placeholder!, one.placeholder!))
+      const { placeholder } = element
+      const hasWords = holdsText(placeholder.type) && element.type === 'text' && !isEmptyElement(element)
+      const place = places.find(
+        (one) =>
+          !taken.has(one) && fits(placeholder, one.placeholder!) && (!hasWords || holdsText(one.placeholder!.type)),
+      )
       if (!place) continue
       pairs.set(element, place)
       taken.add(place)
