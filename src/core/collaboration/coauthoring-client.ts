@@ -72,6 +72,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
    * Only for documents that keep what can be undone elsewhere: each would no longer be a step of its own.
    */
   joined?(earlier: readonly Intent[], later: readonly Intent[]): readonly Intent[] | undefined
+  /** Parts that intents copy from without writing them: neither overtakes the other's changes there. */
+  partsRead?(intents: readonly Intent[]): readonly string[]
   /** Whether later edits of other parts may name what these make or call anew: they wait for it, or could overtake it. */
   makesNames?(intents: readonly Intent[]): boolean
   /** Comments and answers that intents add. */
@@ -552,8 +554,14 @@ export class CoauthoringClient<Intent extends object, Result> {
     }
   }
 
-  private isBuiltUpon({ scopes, transaction }: Change<Intent>, later: Change<Intent>): boolean {
-    return scopesOverlap(scopes, later.scopes) || this.document.makesNames?.(transaction.intents) === true
+  private isBuiltUpon(earlier: Change<Intent>, later: Change<Intent>): boolean {
+    const readBy = ({ transaction }: Change<Intent>) => this.document.partsRead?.(transaction.intents) ?? []
+    return (
+      scopesOverlap(earlier.scopes, later.scopes) ||
+      scopesOverlap(earlier.scopes, readBy(later)) ||
+      scopesOverlap(readBy(earlier), later.scopes) ||
+      this.document.makesNames?.(earlier.transaction.intents) === true
+    )
   }
 
   /** An edit that is about to be sent, with those after it that would only wait for its answer. */

@@ -20,6 +20,7 @@ import {
   diagramDetails,
   lookDetails,
   SLIDE_LIST_SCOPE,
+  slideScope,
   tableDetails,
 } from './change-scopes'
 import {
@@ -129,6 +130,8 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },
     joined: joinedActions,
+    partsRead: (actions) =>
+      actions.flatMap((action) => (action.type === 'duplicateSlide' ? [slideScope(action.slideId)] : [])),
     commentsOf: (actions) =>
       actions.flatMap((action) => {
         if (action.type !== 'addSlideComment' || action.id === undefined) return []

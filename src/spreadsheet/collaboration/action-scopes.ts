@@ -73,6 +73,13 @@ function scopesOf(action: SpreadsheetAction): readonly string[] {
 export const actionScopes = (actions: readonly SpreadsheetAction[]): readonly string[] =>
   normalizeScopes(actions.flatMap(scopesOf))
 
+/** The cells that actions copy from. Those that move cells hold whole sheets. */
+export const copiedScopes = (actions: readonly SpreadsheetAction[]): readonly string[] =>
+  actions.flatMap((action) => {
+    if (action.type === 'range.copy') return cellScopes(action.sourceSheet, parseRangeAddress(action.sourceRange))
+    return action.type === 'range.fill' ? cellScopes(action.sheet, parseRangeAddress(action.sourceRange)) : []
+  })
+
 /** Whether others may name what these make or call anew, such as charts, comments and sheets. */
 export const makesNames = (actions: readonly SpreadsheetAction[]): boolean =>
   actions.some(({ type }) => !ON_CELLS.has(type) || type === 'comment.add')

@@ -8,7 +8,7 @@ import {
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { type SheetRange, type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
-import { actionScopes, isWholeSheet, makesNames } from './action-scopes'
+import { actionScopes, copiedScopes, isWholeSheet, makesNames } from './action-scopes'
 import {
   movedActions,
   neededScopes,
@@ -134,6 +134,7 @@ function sharedWorkbook(
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
     },
     isHeldBriefly: isWholeSheet,
+    partsRead: copiedScopes,
     makesNames,
     checkpoint() {
       const checkpoint = session.checkpoint()

@@ -637,6 +637,32 @@ test('random numbers are the same everywhere after a change was taken back', () 
   expect(values[1]).toBe(values[0])
 })
 
+test.each<[what: string, edits: readonly SpreadsheetAction[], lost: string, values: string]>([
+  ['a cell that is written and copied', [set('A2', { value: 'b' }), copy('A2', 'A3')], '"A2"', 'a,b,b'],
+  ['a cell that is copied and written anew', [copy('A1', 'A3'), set('A1', { value: 'c' })], '"A3"', 'c,,a'],
+])('%s stays so when the service misses the first change at first', async (_, edits, lost, values) => {
+  let isMissed = false
+  const service = new TestService({
+    format: 'xlsx',
+    refuses({ transaction }) {
+      if (isMissed || !JSON.stringify(transaction).includes(lost)) return undefined
+      isMissed = true
+      return 'lease-conflict'
+    },
+  })
+  const people = ['ann', 'bob'].map((name) => join(service, name, {}))
+  await people[0]!.client.edit([set('A1', { value: 'a' })]).done
+  service.disconnect('ann')
+  for (const edit of edits) void people[0]!.client.edit([edit])
+  service.reconnect('ann')
+  await service.settle(...people)
+  for (const { session } of people) {
+    const { cells } = session.getSnapshot().workbook.worksheets[0]!
+    expect(['A1', 'A2', 'A3'].map((address) => cells[address]?.value).join()).toBe(values)
+  }
+  expect(isMissed).toBe(true)
+})
+
 test('what a workbook refuses is refused in the same words when it is shared', () => {
   const failure = (session: XlsxKernelSession) => {
     try {
