@@ -72,9 +72,14 @@ test.each([
   ['another power in the place of one', 'x^3⌫4+1', 'x^{4}+1'],
   ['functions of what is in brackets', 'sin(x)+log␣x+10log(3)/2', '\\sin{(x)}+\\log{x}+10\\log{(3)}/2'],
   ['squares of functions, and logarithms', 'sin^2␣x+cos^2(x)=log_2(8)', '\\sin^{2}{x}+\\cos^{2}{(x)}=\\log_{2}{(8)}'],
-  ['letters whose name a sign ends', '\\lim_(n=\\infty)␣a+\\alpha,\\beta+1', '\\lim_{n=∞}a+α,β+1'],
+  ['letters whose name a sign ends', '\\lim_(n=\\infty)␣a+\\alpha,\\beta\\gamma+1', '\\lim_{n=∞}a+α,βγ+1'],
   ['a root of squares', '\\sqrt(a^2+b^2)/2+\\sqrt␣x+1', '\\sqrt{a^{2}+b^{2}}/2+\\sqrt{x}+1'],
   ['brackets and commas behind an index', 'f_1(x)=x_1,x_2^2,2^n(n+1)', 'f_{1}(x)=x_{1},x_{2}^{2},2^{n}(n+1)'],
+  ['names within brackets', 'cos(n\\pi␣x/L)P(A\\cap␣B)', '\\cos{({nπx}/L)}P(A∩B)'],
+  ['a sum to infinity', '\\sum_(n=1)^\\infty␣(a_n+b)', '\\sum_{n=1}^{∞}{(a_{n}+b)}'],
+  ['a root of a name', 'y/\\sqrt(2\\pi)', 'y/\\sqrt{2π}'],
+  ['signs that the keyboard lacks', '|x|<=1,n!=6,n->+-2', '|x|≤1,n!=6,n→±2'],
+  ['a comma behind a fraction', 'm^3/s,␣a/2,5', '{m^{3}}/s,a/2,5'],
   ['an index that is called like a function', 'x_min␣+1', 'x_{min}+1'],
 ])('types %s', (_, keys, expected) => {
   const { root } = type(keys)

@@ -237,13 +237,27 @@ function withoutBrackets(nodes: readonly MathNode[]): readonly MathNode[] {
   return isWhole && signs.length > 2 ? splitContent(splitContent(nodes, 1)[1], signs.length - 2)[0] : nodes
 }
 
+/** What two keys stand for where the keyboard has no sign for it. */
+const JOINED: Readonly<Record<string, string>> = {
+  '->': '→',
+  '−>': '→',
+  '<=': '≤',
+  '>=': '≥',
+  '+-': '±',
+  '+−': '±',
+}
+const joinedSign = (root: MathAst, caret: MathCaret, text: string): string | undefined =>
+  JOINED[`${signsOf(splitContent(mathSlotContent(root, caret), caret.at)[0]).at(-1) ?? ''}${text}`]
+
 /** Text at the caret. The bracket that closes a whole denominator, script or limit ends it, and goes. */
 export const insertMathText = (root: MathAst, caret: MathCaret, text: string): MathEdit =>
   typedOn(caret, insertAsTyped(root, caret, text))
 
 function insertAsTyped(root: MathAst, caret: MathCaret, text: string): MathEdit {
   const named = endName(root, caret, text)
-  if (named) return insertMathText(named.root, named.caret, text)
+  if (named) return insertMathText(named.root, stillTyped(caret, named.caret), text)
+  const sign = joinedSign(root, caret, text)
+  if (sign) return put(root, { ...caret, at: caret.at - 1 }, [createMathNode('run', [], { text: sign })], 1)
   const isClosing = /^[)\]]$/.test(text)
   const place = /^[-+−±=≠≈<>≤≥]$/.test(text)
     ? behindTerm(root, caret)
@@ -583,7 +597,7 @@ function openNamed(root: MathAst, caret: MathCaret): MathEdit | undefined {
 
 /** A sign ends the name before it, such as \infty; a bracket says what a function or a root is of. */
 function endName(root: MathAst, caret: MathCaret, text: string): MathEdit | undefined {
-  if (!/^[^\p{L}\p{M}\p{N}\\\s]$/u.test(text)) return undefined
+  if (!/^[^\p{L}\p{M}\p{N}\s]$/u.test(text)) return undefined
   const opened = text === '(' ? (openNamed(root, caret) ?? buildUpFunction(root, caret)) : undefined
   return opened ?? buildUpName(root, caret)
 }
@@ -627,13 +641,32 @@ function buildUpFunction(root: MathAst, caret: MathCaret): MathEdit | undefined 
   return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, at - name.length), 1], at: 0 } }
 }
 
+/** The equation as it is left: a name before the caret is finished, too. */
+export const leaveTypedMath = (root: MathAst, caret: MathCaret): MathAst => buildUpName(root, caret)?.root ?? root
+
+/** A comma before a space parts terms, as in a/b, c/d: it goes behind the fraction in which it was typed. */
+function behindComma(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const sign = signsOf(splitContent(mathSlotContent(root, caret), caret.at)[0]).at(-1) ?? ''
+  if (!/^[,;]$/.test(sign) || !isTyped(caret) || isWithinBracket(root, caret)) return undefined
+  const without = put(root, { ...caret, at: caret.at - 1 }, [], 1)
+  let place: MathCaret = { ...without.caret, typedFrom: caret.typedFrom }
+  for (let next = behindOpened(without.root, place); next; next = behindOpened(without.root, place))
+    place = stillTyped(place, next)
+  return place.slot.length < caret.slot.length ? insertSigns(without.root, place, sign) : undefined
+}
+
 /**
  * A space says that what was typed is finished: a name such as \alpha or sin, or else the fractions and scripts that end
  * there. Equations make their own room between signs.
  */
-export function finishTypedMath(root: MathAst, caret: MathCaret): MathEdit {
-  const built = buildUpMath(root, caret) ?? openNamed(root, caret) ?? buildUpFunction(root, caret)
+export const finishTypedMath = (root: MathAst, caret: MathCaret): MathEdit => typedOn(caret, finishTyped(root, caret))
+
+function finishTyped(root: MathAst, caret: MathCaret): MathEdit {
+  const built =
+    buildUpName(root, caret) ?? openNamed(root, caret) ?? buildUpMath(root, caret) ?? buildUpFunction(root, caret)
   if (built) return built
+  const parted = behindComma(root, caret)
+  if (parted) return parted
   let place = caret
   while (openBracket(signsOf(mathSlotContent(root, place))) < 0) {
     const next = behindOpened(root, place)

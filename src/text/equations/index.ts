@@ -20,6 +20,7 @@ export {
   isMathOperatorKey,
   keptMathCaret,
   lastMathCaret,
+  leaveTypedMath,
   type MathCaret,
   type MathEdit,
   mathSlotContent,

@@ -11,6 +11,7 @@ import {
   isMathOperatorKey,
   keptMathCaret,
   lastMathCaret,
+  leaveTypedMath,
   type MathAst,
   type MathCaret,
   type MathEdit,
@@ -226,6 +227,10 @@ export function useDocxEquations(
       if (!tree) return
       const known = equationCaret.value?.mathId === mathId ? equationCaret.value.caret : undefined
       const caret = known ?? lastMathCaret(tree)
+      if (known && (operation.type === 'leave' || operation.type === 'enter')) {
+        const root = leaveTypedMath(tree, caret)
+        if (root !== tree) write(mathId, { root, caret: lastMathCaret(root) })
+      }
       if (operation.type === 'leave') leave(mathId)
       else if (operation.type === 'enter') goOnBehind(mathId)
       else if (operation.type === 'move') {
