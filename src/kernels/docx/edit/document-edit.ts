@@ -68,7 +68,7 @@ import {
   replaceTracked,
   revisionNode,
 } from '../track/changes'
-import { sameLooksIn, withEndOf, withJoinedEnd, withoutNewLook } from '../track/properties'
+import { isNew, sameLooksIn, withEndOf, withJoinedEnd, withoutNewLook } from '../track/properties'
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
@@ -1005,11 +1005,10 @@ export class DocumentEdit {
       ...(revision && { markRevision: revision }),
     }
     // New text had no look before; the old end behind it had.
-    const settled = withoutNewLook(cut)
-    this.replace(settled)
+    this.replace(withoutNewLook(cut))
     this.placeBlocks(paragraph.id, 'after', [
       withoutListEnd({
-        ...(settled === cut ? second : withEndOf(second, cut)),
+        ...(isNew(cut) ? withEndOf(second, cut) : second),
         ...(lastRevision && { markRevision: lastRevision }),
       }),
     ])

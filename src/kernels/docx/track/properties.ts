@@ -37,9 +37,15 @@ export function previousProperties(paragraph: ParagraphBlock): Omit<ParagraphPro
 }
 
 /** Whether nothing stays of a paragraph when the changes that brought it are rejected. */
-const isNew = ({ markRevision: mark, children }: ParagraphBlock) =>
+export const isNew = ({ markRevision: mark, children }: ParagraphBlock) =>
   mark?.type === 'insert' &&
   children.every((node) => (node.type === 'revision' ? node.changeType === 'insert' : isEmptyInlines([node])))
+
+/** The same, and one person has brought all of it: what others make of it can be told from that. */
+const isNewBy = (author: string | undefined, paragraph: ParagraphBlock) =>
+  isNew(paragraph) &&
+  paragraph.markRevision?.author === author &&
+  paragraph.children.every((node) => node.type !== 'revision' || node.author === author)
 
 /**
  * What a paragraph's look is told by. Its number isn't: that follows from the paragraphs before it, and all of it from the
@@ -59,7 +65,7 @@ function looksAsBefore(paragraph: ParagraphBlock, change: ParagraphPropertyRevis
 /** A paragraph that ends now where another one did: what this looked like before its changes is known by its end. */
 export function withEndOf(paragraph: ParagraphBlock, { propertyRevision: change }: ParagraphBlock): ParagraphBlock {
   const { propertyRevision: known, ...plain } = paragraph
-  if (known || !change || isNew(paragraph) || looksAsBefore(plain, change)) return paragraph
+  if (known || !change || isNewBy(change.author, paragraph) || looksAsBefore(plain, change)) return paragraph
   return { ...plain, propertyRevision: change }
 }
 
@@ -91,16 +97,14 @@ function propertyChange(
 /** A paragraph without a change of properties that it never had before. */
 export function withoutNewLook(paragraph: ParagraphBlock): ParagraphBlock {
   const { propertyRevision: change, ...plain } = paragraph
-  return change && isNew(paragraph) ? plain : paragraph
+  return change && isNewBy(change.author, paragraph) ? plain : paragraph
 }
 
 /** Puts a paragraph with other properties in its place. Tracked, the earliest state is kept until it comes back. */
 export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void {
   const before = edit.paragraph(next.id)
   const known = before.propertyRevision
-  // What somebody else does to a new paragraph can be told from what its author has made of it.
-  const isOwn = before.markRevision?.author === edit.changeAuthor.author
-  const tracks = tracksFormats(edit) && !(isOwn && isNew(before))
+  const tracks = tracksFormats(edit) && !isNewBy(edit.changeAuthor.author, before)
   if (!tracks && !known) return edit.replace(next)
   const { propertyRevision: _, ...plain } = next
   if (known) {

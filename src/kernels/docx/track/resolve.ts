@@ -251,6 +251,29 @@ function writtenIntoRejected(
   return own && left?.author !== own.author ? left : undefined
 }
 
+/**
+ * Whether words stood there before somebody cut their paragraph in two: others are written into the new one afterwards.
+ * Where both have the same time, whoever wrote them wrote on the other side of the cut, too.
+ */
+function wasCut({ date }: RevisionNode, cut: MarkRevision | undefined, goesOn: () => boolean): boolean {
+  return date !== undefined && cut?.date !== undefined && date !== cut.date ? date < cut.date : goesOn()
+}
+
+const isInsertionBy = (author: string | undefined, node: InlineNode | undefined) =>
+  node?.type === 'revision' && node.changeType === 'insert' && node.author === author
+
+/** Whether what is left behind a cut, text or the end of a paragraph, is by the same person. */
+function goesOnIn(blocks: readonly WordBlock[], author: string | undefined, decision: Decision): boolean {
+  for (const block of blocks) {
+    if (block.type !== 'paragraph') return false
+    const next = decideParagraph(block, decision).children.find((node) => hasVisibleContent([node]))
+    if (next) return isInsertionBy(author, next)
+    const { goes, left } = decideMark(block.markRevision, decision)
+    if (!goes) return left?.type === 'insert' && left.author === author
+  }
+  return false
+}
+
 /** A paragraph that was cut in two ends again as it did: with the look that its number has from there. */
 function withOwnEnd(paragraph: ParagraphBlock, last: ParagraphBlock): ParagraphBlock {
   const { __paragraphMarkFormat: _, markFormatRevision: __, ...rest } = paragraph
@@ -264,6 +287,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
   let isChanged = false
   /** Paragraphs whose mark is gone: their content goes on in the next one. */
   let open: ParagraphBlock | undefined
+  let cut: MarkRevision | undefined
   const close = () => {
     const before = out.at(-1)
     if (open && hasVisibleContent(open.children)) out.push(open)
@@ -302,7 +326,9 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       next = { ...rest, ...(mark.left && { markRevision: mark.left }) }
     }
     const left = writtenIntoRejected(block, next, decision)
-    if (open && left && hasSettledContent(open.children)) {
+    const lastOpen = open?.children.findLast((node) => hasVisibleContent([node]))
+    const joins = left && open && wasCut(left, cut, () => isInsertionBy(left.author, lastOpen))
+    if (open && left && !joins && hasSettledContent(open.children)) {
       const { revisionId: id, author, date } = left
       out.push({ ...open, markRevision: { id, type: 'insert', author, date } })
       open = undefined
@@ -324,9 +350,13 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
     if (next !== block) isChanged = true
     const isStruck = mark.goes && !holds(next.children, (node) => isPending(node, 'delete'))
     const written = isStruck && decision.accepts ? writtenIntoStruck(block) : left
-    if (written && mark.goes) out.push(asWrittenBy(written, next))
-    else if (mark.goes) open = withoutPlaces(block, next)
-    else out.push(next)
+    const isPart = () => goesOnIn(blocks.slice(index + 1), left?.author, decision)
+    const isApart = written && !(written === left && wasCut(left, block.markRevision, isPart))
+    if (isApart && mark.goes) out.push(asWrittenBy(written, next))
+    else if (mark.goes) {
+      open = withoutPlaces(block, next)
+      cut = block.markRevision
+    } else out.push(next)
   }
   const last = open
   close()

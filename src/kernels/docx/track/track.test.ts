@@ -240,6 +240,21 @@ test.each([
   expect(texts(kernel)).toEqual(['see 8.2!'])
 })
 
+test.each([
+  ['amid them', 4],
+  ['behind them', 9],
+])('words of one person stay whole when a line that another began %s is rejected', (_, offset) => {
+  const kernel = openDocument(start)
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 3), text: ' and a' }, tracked)
+  const before = texts(kernel)
+  const later = { ...tracked, actor: 'Bob', timestamp: Date.UTC(2026, 0, 2, 4) }
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, offset), text: 'x\ny' }, later)
+  const meant = kernel.document.revisions.filter(({ author }) => author === 'Bob')
+  run(kernel, { type: 'revision.reject', revisionIds: meant.map(({ id }) => id) })
+  expect(texts(kernel)).toEqual(before)
+})
+
 test('a paragraph that one person inserted keeps their look when what another made of it is rejected', () => {
   const kernel = openDocument(start)
   const tracked = { intents: [{ tracked: true }] }
