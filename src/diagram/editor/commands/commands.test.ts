@@ -360,6 +360,20 @@ test.each([
   expect(line).toMatchObject({ stroke: colour, endArrow: 'triangle' })
 })
 
+test.each([
+  ['straight', ['straight', 'straight'], 40],
+  ['curved', ['curved', 'curved', 'curved'], 40],
+  ['elbow', ['straight', 'elbow', 'straight'], 40],
+  ['straight', ['straight', 'elbow', 'straight'], 0],
+  ['elbow', ['straight'], 40],
+] as const)('a new connector runs %s where others run %j, %i pixels down', (expected, routes, height) => {
+  const look = { kind: 'connector', stroke: '#000000', width: 80, height }
+  const lines = routes.map((connectorType) => ({ ...look, connectorType }) as VsdxElement)
+  const drawn = { x: 100, y: 30, width: 80, height: 40 }
+  const line = connectorFromGesture(pageOf(lines), drawn, { id: 'a', sourceShapeId: -1 })
+  expect(line.connectorType).toBe(expected)
+})
+
 test('a connector from the ribbon looks like the lines of the page, too', () => {
   const other = { kind: 'connector', stroke: '#000000', strokeWidth: 1, endArrow: 4 } as unknown as VsdxElement
   const route = { connectorType: 'elbow', endArrow: 'triangle' } as const

@@ -193,6 +193,16 @@ export function lineLookFrom(
   return other ? { ...lookOf(other), ...label } : { ...LINE, ...own, ...label }
 }
 
+/** Lines between shapes that stand in line tell nothing of how others run. */
+const isInLine = ({ width, height }: VsdxConnector) => Math.min(Math.abs(width), Math.abs(height)) < 1
+
+/** How a new connector runs: like those of the page where all run straight, or curved, as in many plans of others. */
+function routeFrom(onPage: readonly VsdxElement[]): VsdxConnector['connectorType'] {
+  const lines = shownLines(withMembers(onPage)).filter((one) => one.connectorType !== 'elbow' || !isInLine(one))
+  const [first, ...others] = lines.map(({ connectorType }) => connectorType)
+  return first && others.length > 0 && others.every((one) => one === first) ? first : 'elbow'
+}
+
 /** The connector that a gesture draws; its line is made when it is added. */
 export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, identity: ElementIdentity): VsdxConnector {
   const { x, y, width, height, isLine = false } = drawn
@@ -202,7 +212,7 @@ export function connectorFromGesture(page: VsdxPage, drawn: DrawnConnector, iden
   return {
     ...identity,
     kind: 'connector',
-    connectorType: isLine ? 'straight' : 'elbow',
+    connectorType: isLine ? 'straight' : routeFrom(page.elements),
     x,
     y,
     width,
