@@ -81,6 +81,27 @@ describe('books', () => {
     })
   })
 
+  it.each([
+    ['some letters are wrong', (bytes: Uint8Array, at: number) => (bytes[at]! ^= 1), 0.9],
+    ['a piece is lost', (bytes: Uint8Array, at: number) => bytes.fill(0, at, at + 300), 0.5],
+  ])('shows what can be read of a chapter in which %s', (_damage, damage, share) => {
+    const words = (index: number) => Math.sin(index).toString(36).slice(3)
+    const chapter = Array.from({ length: 2000 }, (_, index) => `<p>${words(index)}</p>`).join('')
+    const files = { 'b.opf': packageDocument().replace('text/two.xhtml', 'two.xhtml'), 'two.xhtml': chapter }
+    const book = writeZip(
+      Object.entries(files).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text))),
+    )
+    damage(book, Math.round(book.length * 0.6))
+    const document = epubFormat({})
+    document.open!(book)
+    const { text, isDamaged } = document.requests.resourceText!({ path: 'two.xhtml' }) as Record<string, unknown>
+    expect(isDamaged).toBe(true)
+    const read = String(text).split('</p>')
+    const right = read.filter((part, index) => part === `<p>${words(index)}`)
+    expect(right.length).toBeGreaterThan(2000 * share)
+    expect(read.length - right.length).toBeLessThan(40)
+  })
+
   it('finds the cover by the older mark', () => {
     const items = '<item id="front" href="img/a.jpg" media-type="image/jpeg"/>'
     const { book } = open({ 'OPS/book.opf': packageDocument(items, '<meta name="cover" content="front"/>') })

@@ -1,4 +1,4 @@
-import { readZip, ZipError, type ZipEntry } from '@/ooxml'
+import { readableBytes, readZip, ZipError, type ZipEntry } from '@/ooxml'
 import { decodeLeniently, decodeText } from '@/text/encodings'
 import { KernelFailure } from '../../frame'
 import type { FormatDocument } from '../format'
@@ -28,12 +28,14 @@ export function epubFormat(configuration: BookConfiguration): FormatDocument {
   let book: BookRecord | undefined
 
   const resolve = (path: string) => (entries.has(path) ? path : folded.get(path.toLowerCase()))
-  const read = ({ path, deobfuscate }: ResourceRequest): Uint8Array | undefined => {
+  const find = (path: string): ZipEntry | undefined => {
     const name = resolve(path)
-    const entry = name === undefined ? undefined : entries.get(name)
+    return name === undefined || hiding.get(name) === 'locked' ? undefined : entries.get(name)
+  }
+  const read = ({ path, deobfuscate }: ResourceRequest): Uint8Array | undefined => {
+    const entry = find(path)
     if (!entry) return undefined
-    const hidden = hiding.get(name!)
-    if (hidden === 'locked') return undefined
+    const hidden = hiding.get(resolve(path)!)
     let bytes: Uint8Array
     try {
       bytes = entry.bytes()
@@ -41,7 +43,9 @@ export function epubFormat(configuration: BookConfiguration): FormatDocument {
       // One damaged file doesn't take the others with it.
       return undefined
     }
-    return hidden && deobfuscate ? revealFont(bytes, hidden, book?.metadata.identifier ?? '') : bytes
+    return hidden && hidden !== 'locked' && deobfuscate
+      ? revealFont(bytes, hidden, book?.metadata.identifier ?? '')
+      : bytes
   }
   const readText = (request: ResourceRequest): string | undefined => {
     const bytes = read(request)
@@ -70,12 +74,17 @@ export function epubFormat(configuration: BookConfiguration): FormatDocument {
     },
     requests: {
       resource(request: ResourceRequest) {
-        document.prepared = read(request)
+        const { path } = request
+        // Of a damaged picture the beginning can be shown.
+        const entry = /\.(?:jpe?g|png|gif|webp)$/i.test(path) ? find(path) : undefined
+        document.prepared = read(request) ?? (entry && readableBytes(entry))
         return { found: !!document.prepared }
       },
       resourceText(request: ResourceRequest) {
         const text = readText(request)
-        return text === undefined ? {} : { text }
+        if (text !== undefined) return { text }
+        const entry = find(request.path)
+        return entry ? { text: readableMarkup(entry), isDamaged: true } : {}
       },
     },
   }
@@ -97,6 +106,16 @@ function readEntries(bytes: Uint8Array, { maxExpandedBytes, maxEntries }: Requir
     const code = cause.code in codes ? codes[cause.code as keyof typeof codes] : 'InvalidPackage'
     throw new KernelFailure(code, `The file is not a readable EPUB book: ${cause.message}.`, undefined, { cause })
   }
+}
+
+const BROKEN_TAG = /<(?!\/?[\w:.-]+(?:\s+[\w:.-]+(?:\s*=\s*(?:"[^"<]*"|'[^'<]*'))?)*\s*\/?>|!|\?)/
+
+/** What can be read of a damaged text. Where bytes were lost, all that follows only looks like one. */
+function readableMarkup(entry: ZipEntry): string {
+  const bytes = readableBytes(entry)
+  const text = decodeMarkup(bytes)
+  const end = bytes.length === entry.size ? -1 : text.search(BROKEN_TAG)
+  return end < 0 ? text : text.slice(0, end)
 }
 
 /** By its byte order mark, else by what it says of itself, else by its content. */

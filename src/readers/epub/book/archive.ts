@@ -55,6 +55,8 @@ export class EpubArchive {
   readonly entries: ReadonlyMap<string, BookEntry>
   private readonly kernel: FormatsKernelDocument
   private readonly folded: ReadonlyMap<string, string>
+  /** Texts that were read and have lost something. */
+  private readonly damaged = new Set<string>()
   private readonly cache = new Map<string, Uint8Array<ArrayBuffer>>()
 
   static async from(source: Blob | ArrayBuffer | Uint8Array): Promise<EpubArchive> {
@@ -110,7 +112,14 @@ export class EpubArchive {
   }
 
   readText(path: string, deobfuscate = false): string | undefined {
-    return this.kernel.request<{ text?: string }>({ op: 'resourceText', path, deobfuscate }).text
+    const read = this.kernel.request<{ text?: string; isDamaged?: boolean }>({ op: 'resourceText', path, deobfuscate })
+    if (read.isDamaged) this.damaged.add(path)
+    return read.text
+  }
+
+  /** Whether a text that was read is only what was left of it. */
+  isDamaged(path: string): boolean {
+    return this.damaged.has(path)
   }
 
   close(): void {

@@ -30,6 +30,14 @@ test('a chapter loses what could run or lead away', () => {
   expect(page.querySelector('p')!.className).toBe('k')
 })
 
+test('a fault in a chapter hides nothing of what follows its empty elements', () => {
+  const page = parseEpubMarkup(
+    '<html xmlns="http://www.w3.org/1999/xhtml"><head><title/></head><body><a id="p"/>One & <br/>two</body></html>',
+    'application/xhtml+xml',
+  )
+  expect([page.body.textContent, page.querySelector('a')!.textContent]).toEqual(['One & two', ''])
+})
+
 test.each([
   ['x', 'picture'],
   ['http://www.w3.org/1998/Math/MathML', 'formula'],

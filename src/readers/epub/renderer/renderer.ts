@@ -3,6 +3,7 @@ import type { EpubBook } from '../book/book'
 import { readChapterText } from '../book/chapter'
 import { EpubResourceUrls } from '../book/resources'
 import { findTextOccurrence } from '../book/search'
+import { damagedChapter } from '../book/markup'
 import { drawAnnotations, type EpubAnnotation } from './annotations'
 import {
   applyReaderStyles,
@@ -266,6 +267,8 @@ export class EpubRenderer {
     const { activeElement } = this.host.ownerDocument
     if (previous.some(({ frame }) => frame === activeElement)) this.focus()
     previous.forEach(disposeChapterView)
+    if (indexes.some((index) => this.book.archive.isDamaged(this.book.spine[index]!.href)))
+      this.events.error?.(damagedChapter('Parts of the chapter are lost.'))
     return true
   }
 
