@@ -2199,46 +2199,53 @@ test('a title as wide as its text in the file grows with it, held where the file
   expect(titleOf(drawing.page)).toMatchObject({ x, y, width: 96, height })
 })
 
-test('an ornament at the end of a title goes on standing there when the title is typed anew, in the file too', () => {
-  const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
-  const title = shape({
-    id: 2,
-    cells: `PinX=1|GUARD(1) PinY=1 ${size} LocPinX=0 LocPinY=0`,
-    content: '<Text>Our trials</Text>',
-  })
-  const place = 'PinX=2|GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width)) PinY=1'
-  const ornament = shape({
-    id: 3,
-    cells: `${place} Width=1|GUARD(1) Height=1|GUARD(1) LocPinX=0.5 LocPinY=0.5`,
-    content: RECTANGLE,
-  })
-  const group = { ID: 1, Type: 'Group' }
-  const frame = cells('PinX=4 PinY=5 Width=8 Height=4 LocPinX=4 LocPinY=2')
-  const drawing = open(tag('Shape', group, `${frame}${tag('Shapes', {}, ornament + title)}`))
-  const members = ({ page }: TestDrawing) => (page.elements[0] as VsdxShape).children as readonly VsdxShape[]
-  const type = (text: string) => {
-    const [one, other] = members(drawing)
-    const changes = { children: [one, { ...other, text }] }
-    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
-  }
-  const [before] = members(drawing)
-  type('Our trials and studies')
-  for (const one of [drawing, drawing.reopened()]) {
-    const [moved, longer] = members(one)
-    expect(longer!.width).toBeGreaterThan(190)
-    expect(moved!.x - before!.x).toBeCloseTo(longer!.width - 96, 1)
-  }
-  expect(pageText(drawing)).toContain('F="GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width))"')
-  // In a frame of another size, too.
-  const [{ x: end }, { width }] = members(drawing) as [VsdxShape, VsdxShape]
-  const resize = (width: number) =>
-    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width } })
-  resize(1000)
-  for (const one of [drawing, drawing.reopened()]) expect(members(one)).toMatchObject([{ x: end }, { width }])
-  resize(768)
-  type('Our trials')
-  expect(members(drawing)[0]).toMatchObject({ x: before!.x })
-})
+test.each([
+  ['here', (changes: object) => changes],
+  // Its parts are others then.
+  ['by a co-author', (changes: object) => structuredClone(changes)],
+])(
+  'an ornament at the end of a title goes on standing there when that is typed anew %s, in the file too',
+  (_, given) => {
+    const size = 'Width=1|GUARD(TEXTWIDTH(TheText,100)) Height=0.25|GUARD(TEXTHEIGHT(TheText,100))'
+    const title = shape({
+      id: 2,
+      cells: `PinX=1|GUARD(1) PinY=1 ${size} LocPinX=0 LocPinY=0 TopMargin=0.05`,
+      content: '<Text>Our trials</Text>',
+    })
+    const place = 'PinX=2|GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width)) PinY=1'
+    const ornament = shape({
+      id: 3,
+      cells: `${place} Width=1|GUARD(1) Height=1|GUARD(1) LocPinX=0.5 LocPinY=0.5`,
+      content: RECTANGLE,
+    })
+    const group = { ID: 1, Type: 'Group' }
+    const frame = cells('PinX=4 PinY=5 Width=8 Height=4 LocPinX=4 LocPinY=2')
+    const drawing = open(tag('Shape', group, `${frame}${tag('Shapes', {}, ornament + title)}`))
+    const members = ({ page }: TestDrawing) => (page.elements[0] as VsdxShape).children as readonly VsdxShape[]
+    const type = (text: string) => {
+      const [one, other] = members(drawing)
+      const changes = given({ children: [one, { ...other, text }] })
+      drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+    }
+    const [before] = members(drawing)
+    type('Our trials and studies')
+    for (const one of [drawing, drawing.reopened()]) {
+      const [moved, longer] = members(one)
+      expect(longer!.width).toBeGreaterThan(190)
+      expect(moved!.x - before!.x).toBeCloseTo(longer!.width - 96, 1)
+    }
+    expect(pageText(drawing)).toContain('F="GUARD(MAX(Width*1.25,Sheet.2!PinX+Sheet.2!Width))"')
+    // In a frame of another size, too.
+    const [{ x: end }, { width }] = members(drawing) as [VsdxShape, VsdxShape]
+    const resize = (width: number) =>
+      drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width } })
+    resize(1000)
+    for (const one of [drawing, drawing.reopened()]) expect(members(one)).toMatchObject([{ x: end }, { width }])
+    resize(768)
+    type('Our trials')
+    expect(members(drawing)[0]).toMatchObject({ x: before!.x })
+  },
+)
 
 test('texts on backgrounds say the number and name of the page that lies on them', () => {
   const content = tag(

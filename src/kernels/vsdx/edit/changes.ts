@@ -14,12 +14,33 @@ import { followData } from './shown-fields'
 
 type Fields = Record<string, unknown>
 
+/**
+ * The value with all parts of `known` that it only says again. Whether something has changed is told by that, and what
+ * others have changed in a shared drawing comes as a copy.
+ */
+function asKnown(value: unknown, known: unknown): unknown {
+  if (value === known || typeof value !== 'object' || typeof known !== 'object' || !value || !known) return value
+  const before = known as Fields
+  const idOf = (part: unknown) => (part as { readonly id?: unknown } | null)?.id
+  const partOf = (name: string, part: unknown) => {
+    const id = Array.isArray(known) ? idOf(part) : undefined
+    return (id !== undefined && (known as unknown[]).find((one) => idOf(one) === id)) || before[name]
+  }
+  const parts = Object.entries(value).map(([name, part]) => [name, asKnown(part, partOf(name, part))] as const)
+  const isSame =
+    Array.isArray(value) === Array.isArray(known) &&
+    parts.length === Object.keys(known).length &&
+    parts.every(([name, part]) => name in known && part === before[name])
+  if (isSame) return known
+  return Array.isArray(value) ? parts.map(([, part]) => part) : Object.fromEntries(parts)
+}
+
 /** The record with new values; those that are undefined or null, or named to be removed, are gone. */
 export function merged<T extends object>(record: T, changes: object, unset: readonly string[] = []): T {
   const next = { ...record } as Fields
   for (const [name, value] of Object.entries(changes)) {
     if (value === undefined || value === null) delete next[name]
-    else next[name] = value
+    else next[name] = asKnown(value, next[name])
   }
   for (const name of unset) delete next[name]
   return next as T
