@@ -291,13 +291,20 @@ test('bookmarks and found words are listed below the story in which they stand',
   await bookmarks.trigger('click')
   expect(reader.get('.vornix-epub-kept strong').text()).toBe('Hare')
 
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  const search = () =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true, bubbles: true }))
+  search()
   await vi.waitFor(() => expect(element.querySelector('input[type=search]')).not.toBeNull())
   await reader.get('input[type=search]').setValue('once')
   const sections = () => reader.findAll('.vornix-epub-results h3').map((section) => section.text())
   await vi.waitFor(() => expect(sections()).toEqual(['Fox', 'Hare']))
   await reader.get('.vornix-epub-results button').trigger('keydown', { key: 'Escape' })
   expect(reader.find('.vornix-epub-results').exists()).toBe(false)
+
+  // What is typed next takes the place of the words before.
+  search()
+  const field = await vi.waitFor(() => reader.get<HTMLInputElement>('input[type=search]').element)
+  expect(field.value.slice(field.selectionStart!, field.selectionEnd!)).toBe('once')
 })
 
 test('found words stay in sight when larger letters push them to the next page', async () => {
