@@ -795,6 +795,7 @@ function areGone(
 /** Lets a pivot table show what a slicer lets through. */
 function choose(context: ActionContext, table: PivotTableRecord, { sourceColumn, selectedItems }: SlicerRecord): void {
   const source = readPivotSource(context.workbook, table.source)
+  if (!isKnownColumn(table, source, sourceColumn)) throw new Error(`The source has no column "${sourceColumn}"`)
   const fields = table.fields ?? []
   const at = fields.findIndex((field) => isSameColumn(source, field.sourceColumn, sourceColumn))
   const { shownItems: _, ...field } = fields[at] ?? { sourceColumn }

@@ -93,16 +93,21 @@ class PivotPart {
     this.unsupported = cache.unsupported
     this.fields = childrenOf(childOf(root, 'pivotFields'), 'pivotField')
     this.names = cache.fields.map(({ name, isColumn }, index) => {
-      if (!isColumn) return name
-      // Headers that stand there twice have a number behind them in the file.
-      const header = live?.headers[index]?.toLowerCase()
-      const isSame =
+      if (!isColumn || !live) return isColumn && !reading.hasRecords ? index : name
+      const own = name.trim().toLowerCase()
+      const isOwn = (header: string | undefined) => header?.trim().toLowerCase() === own
+      const place = isOwn(live.headers[index]) ? index : live.headers.findIndex(isOwn)
+      if (place >= 0) return live.name(place)
+      // Headers that are missing or stand there twice have a number behind them in the file.
+      const header = live.headers[index]?.toLowerCase()
+      if (
         header !== undefined &&
-        name.toLowerCase().startsWith(header) &&
-        (!header || /^\d*$/.test(name.slice(header.length)))
-      if (live && isSame) return live.name(index)
+        own.startsWith(header || 'column') &&
+        /^\d+$/.test(own.slice((header || 'column').length))
+      )
+        return live.name(index)
       // A column that is gone must not become the one in its place.
-      return reading.hasRecords || live?.position(name) !== undefined ? name : index
+      return reading.hasRecords ? name : index
     })
   }
 

@@ -180,6 +180,20 @@ test('a column that is gone isn’t taken for the one in its place after reopeni
   expect(valuesOf(reopened)).toMatchObject({ E2: before[1]![0], F2: before[1]![1] })
 })
 
+test('a column without a heading isn’t taken for the one that stood there', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const before = output(workbook)
+  change(workbook, { type: 'column.insert', sheet, index: 2, count: 1 })
+  // Without its heading the file keeps the data as it was.
+  change(workbook, { type: 'cell.set', sheet, address: 'D1', cell: { value: 'Kind' } })
+  const reopened = OpenWorkbook.open(workbook.save(), CLOCK)
+  expect(reopened.introduce().model.worksheets[0]!.pivotTables[0]!.valueFields[0]!.sourceColumn).toBe('Amount')
+  change(reopened, { type: 'cell.set', sheet, address: 'D1', cell: { value: 'Amount' } })
+  change(reopened, { type: 'pivot.refresh', pivotTable: 'PivotTable1' })
+  expect(valuesOf(reopened)).toMatchObject({ H5: before.at(-1)![1] })
+})
+
 test('a slicer lets all through when what it chose is gone', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
