@@ -196,7 +196,10 @@ test('on a new diagram a press, or Tab, leads to the next shape, whose text is r
   const [line, around] = [lines()[1]!, stage.element()].map((one) => one.getBoundingClientRect())
   const [x, y] = [line!.left - around!.left, line!.top - around!.top]
   await stage.click({ position: { x: x + line!.width / 2, y: y + line!.height / 2 } })
-  await userEvent.keyboard('Do{Tab}')
+  await userEvent.keyboard('Look for the fault')
+  const field = document.activeElement!
+  expect(field.scrollHeight).toBeLessThanOrEqual(field.clientHeight + 1)
+  await userEvent.keyboard('{Control>}a{/Control}Do{Tab}')
   await expect.poll(() => document.activeElement!.textContent).toBe('Text')
   await userEvent.click(document.activeElement!)
   await userEvent.keyboard('Rest{Tab}Go on{Enter}')
