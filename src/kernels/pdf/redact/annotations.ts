@@ -1,10 +1,8 @@
-import { KernelFailure } from '@/kernels/frame'
-import { type Box, latin1Bytes, PdfDict, type PdfFile, PdfRef, type PdfValue, readBox } from '@/kernels/pdf-core'
+import { type Box, type PdfFile, PdfRef, type PdfValue, readBox } from '@/kernels/pdf-core'
 import { isHidden } from '../form/fields'
 import type { PdfSource } from '../source'
-import { ContentRedactor } from './content'
+import { isBeside } from './field-texts'
 import { meets } from './geometry'
-import { drawnLook } from './look'
 
 /** Removes annotations, links and form fields under the regions, with all that belongs to them. */
 export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<number, readonly Box[]>): void {
@@ -52,20 +50,6 @@ export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<numb
   }
   pruneForm(file, gone)
   for (const number of gone) file.remove(new PdfRef(number))
-}
-
-/** Written words are shorter than their box: where none of them lies under the regions, they stay. */
-function isBeside(file: PdfFile, pageNumber: number, regions: readonly Box[], annotation: PdfDict): boolean {
-  const drawn = file.name(annotation.raw('Subtype')) === 'FreeText' && drawnLook(file, annotation, 'Words')
-  if (!drawn) return false
-  const resources = PdfDict.of({ XObject: PdfDict.of({ Words: drawn.look }) })
-  try {
-    return !new ContentRedactor(file, pageNumber, regions).rewrite(latin1Bytes(drawn.content), resources).isChanged
-  } catch (error) {
-    // What can't be read may lie there.
-    if (error instanceof KernelFailure) return false
-    throw error
-  }
 }
 
 /** Fields without a place left go with their values. */

@@ -17,27 +17,45 @@ function isText(file: PdfFile, widget: PdfDict): boolean {
   return false
 }
 
-/** What stays of a page's fields of which only a part lies under the regions. */
+/** What stays of a page's fields and written words of which only a part lies under the regions. */
 export interface FieldTexts {
   readonly content: string
   readonly drawings: Readonly<Record<string, PdfRef>>
 }
 
+/** Written words are shorter than their box: where none of them lies under the regions, they stay as they are. */
+export function isBeside(file: PdfFile, pageNumber: number, regions: readonly Box[], annotation: PdfDict): boolean {
+  const drawn = isWritten(file, annotation) && drawnLook(file, annotation, 'Words')
+  if (!drawn) return false
+  const resources = PdfDict.of({ XObject: PdfDict.of({ Words: drawn.look }) })
+  try {
+    return !new ContentRedactor(file, pageNumber, regions).rewrite(latin1Bytes(drawn.content), resources).isChanged
+  } catch (error) {
+    // What can't be read may lie there.
+    if (error instanceof KernelFailure) return false
+    throw error
+  }
+}
+
+const isWritten = (file: PdfFile, annotation: PdfDict) => file.name(annotation.raw('Subtype')) === 'FreeText'
+
 /**
- * A field under a region goes with its value. Its other lines were not meant, so they stay as what they look like: a
- * drawing of the page, out of which the marked ones are taken like all else.
+ * A field under a region goes with its value, and written words with their note. The rest of their text was not meant, so
+ * it stays as what it looks like: a drawing of the page, out of which the marked part is taken like all else.
  */
 export function fieldTexts({ file, pages }: PdfSource, pageNumber: number, regions: readonly Box[]): FieldTexts {
   const drawings: Record<string, PdfRef> = {}
   let content = ''
   for (const entry of file.list(pages[pageNumber - 1]!.dict.raw('Annots'))) {
-    const widget = file.dict(entry)
-    const rect = readBox(file, widget?.raw('Rect') ?? null)
-    if (!widget || !rect || file.name(widget.raw('Subtype')) !== 'Widget' || !isText(file, widget)) continue
+    const place = file.dict(entry)
+    const rect = readBox(file, place?.raw('Rect') ?? null)
+    if (!place || !rect) continue
+    if (!isWritten(file, place) && (file.name(place.raw('Subtype')) !== 'Widget' || !isText(file, place))) continue
     if (!regions.some((region) => meets(rect, region)) || regions.some((region) => isWithin(rect, region))) continue
+    if (isBeside(file, pageNumber, regions, place)) continue
     const name = `VornhallField${Object.keys(drawings).length}`
-    const drawn = drawnLook(file, widget, name)
-    if (!drawn || Number(file.get(widget.raw('F'))) & unseen) continue
+    const drawn = drawnLook(file, place, name)
+    if (!drawn || Number(file.get(place.raw('F'))) & unseen) continue
     if (!isDict(file.get(file.dict(drawn.look)?.raw('Resources') ?? null))) continue
     if (!isReadable(file, pageNumber, regions, drawn.content, { [name]: drawn.look })) continue
     drawings[name] = drawn.look

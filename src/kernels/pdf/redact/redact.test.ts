@@ -189,6 +189,20 @@ it.each([
   expect(all.includes('Secret')).toBe(isLeft)
 })
 
+it('leaves the words of a written text that aren’t marked', () => {
+  const { all, content } = redacted({
+    page: '/Annots[8 0 R]',
+    more: [
+      '<</Subtype/FreeText/Rect[0 30 200 60]/Contents(Secret Kept)/AP<</N 9 0 R>>>>',
+      streamOf('BT /F1 10 Tf 10 20 Td (Secret) Tj 90 0 Td (Kept) Tj ET', `/Subtype/Form/BBox[0 0 200 30]${ownFont}`),
+    ],
+  })
+  expect(content).toContain('/Redacted')
+  expect(all).toContain('(Kept)')
+  expect(all).not.toContain('Secret')
+  expect(all).not.toContain('/FreeText')
+})
+
 it.each([
   [10, false],
   [110, true],
