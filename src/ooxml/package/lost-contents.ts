@@ -53,14 +53,34 @@ const ROOTS: readonly (readonly [type: RegExp, markup: string])[] = [
   [/visio\.pages\+xml$/, 'Pages xmlns="http://schemas.microsoft.com/office/visio/2012/main"'],
 ]
 
+/** A list without entries, for a part of that type. */
+function emptyList(type: string): string | undefined {
+  const [, markup] = ROOTS.find(([types]) => types.test(type)) ?? []
+  if (markup === undefined) return undefined
+  const [name] = markup.split(' ', 1)
+  return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<${markup}></${name}>`
+}
+
 /** A list that lost its first bytes begins anew, without entries. Tells whether the part is one. */
 export function beginListAnew(editor: PackageEditor, path: string): boolean {
-  const type = editor.contentType(path)
-  const [, markup] = ROOTS.find(([types]) => types.test(type)) ?? []
-  if (markup === undefined) return false
-  const [name] = markup.split(' ', 1)
-  editor.write(path, `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<${markup}></${name}>`)
-  return true
+  const list = emptyList(editor.contentType(path))
+  if (list !== undefined) editor.write(path, list)
+  return list !== undefined
+}
+
+/** Where nearly all programs put slides and sheets, and the list of them. */
+const USUAL_PLACES = [
+  [/^ppt\/slides\/slide\d+\.xml$/i, 'ppt/presentation.xml', 'presentationml.presentation.main+xml'],
+  [/^xl\/worksheets\/sheet\d+\.xml$/i, 'xl/workbook.xml', 'spreadsheetml.sheet.main+xml'],
+] as const
+
+/** An empty list for the slides or sheets of a package without a main part. `lost` are parts of which nothing can be read. */
+export function missingList(file: OpenXmlPackage, lost: readonly string[]): { path: string; text: string } | undefined {
+  const names = [...file.entries.keys()].filter((name) => !lost.includes(name))
+  const [, path, type] = USUAL_PLACES.find(([place]) => names.some((name) => place.test(name))) ?? []
+  const isMain = (name: string) =>
+    name === file.mainPart || name.toLowerCase() === path || /[./]main\+xml$/.test(file.contentType(name))
+  return path === undefined || names.some(isMain) ? undefined : { path, text: emptyList(type!)! }
 }
 
 /**

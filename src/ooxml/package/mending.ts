@@ -3,7 +3,7 @@ import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
-import { beginListAnew, listLostContents } from './lost-contents'
+import { beginListAnew, listLostContents, missingList } from './lost-contents'
 import { replaceLostLayouts } from './lost-layouts'
 import { lostLinks } from './lost-links'
 import { lostTypes } from './lost-types'
@@ -34,7 +34,7 @@ const withReadableBytes = (entry: ZipEntry) =>
 export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const { entries, isWhole } = readableEntries(bytes)
   const parts: string[] = []
-  const lost: string[] = []
+  let lost: readonly string[] = []
   for (const [name, entry] of entries) {
     if (entry.isDirectory) continue
     if (!isXml(name)) {
@@ -46,10 +46,17 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     if (isSoundPart(entry)) continue
     parts.push(name)
     const text = mendPart(entry)
-    if (text === undefined) lost.push(name)
+    if (text === undefined) lost = [...lost, name]
     // What was left out is written as an empty part first, so that it can be found and removed.
     entries.set(name, createZipEntry(name, new TextEncoder().encode(text ?? ''), { modified: entry.modified }))
   }
+  if (lost.includes(TYPES)) entries.delete(TYPES)
+  const list = missingList(new OpenXmlPackage(entries), lost)
+  if (list) {
+    entries.set(list.path, createZipEntry(list.path, new TextEncoder().encode(list.text)))
+    parts.push(list.path)
+  }
+  lost = lost.filter((name) => name !== TYPES && name !== list?.path)
   const untyped = new OpenXmlPackage(entries)
   if (!untyped.get(TYPES)) {
     entries.set(TYPES, createZipEntry(TYPES, new TextEncoder().encode(lostTypes(untyped))))
@@ -85,7 +92,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   if (parts.length === 0) return undefined
   replaceLostLayouts(editor)
   forgetLostEntries(editor)
-  return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts }
+  return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts: [...new Set(parts)] }
 }
 
 /** All entries that can be found, also where the list of them is broken or cut off. */
