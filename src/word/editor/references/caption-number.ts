@@ -1,15 +1,19 @@
 import {
   boxedCaptionsOf,
   childrenOf,
+  fieldTypeOf,
   formatListNumber,
   headingLevelOf,
   type InlineNode,
+  isDeletion,
+  paragraphsOf,
   parseSeqInstruction,
   type ParagraphBlock,
+  withBoxedCaptions,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import type { CaptionNumbering } from './caption-preferences'
+import { type CaptionNumbering, USUAL_NUMBERING } from './caption-preferences'
 
 export const writeCaptionNumber = (value: number, format: string) =>
   formatListNumber(value, format === 'arabic' ? 'decimal' : format)
@@ -26,6 +30,27 @@ const countersIn = (nodes: readonly InlineNode[], label: string): number =>
     const counts = sequence?.behavior === 'next' && sequence.identifier.toLowerCase() === label.toLowerCase()
     return sum + (counts ? 1 : 0) + countersIn(childrenOf(node) ?? [], label)
   }, 0)
+
+/** How the last caption with a label is numbered. */
+export function numberingInDocument(document: WordDocument, label: string): CaptionNumbering | undefined {
+  let found: CaptionNumbering | undefined
+  const visit = (nodes: readonly InlineNode[]) => {
+    for (const [index, node] of nodes.entries()) {
+      const sequence = node.type === 'field' ? parseSeqInstruction(node.instruction) : undefined
+      if (sequence?.behavior === 'next' && sequence.identifier.toLowerCase() === label.toLowerCase()) {
+        const { numberFormat: format, chapterLevel } = sequence
+        const [chapter, between] = index > 1 ? nodes.slice(index - 2, index) : []
+        const hasChapter = chapter?.type === 'field' && fieldTypeOf(chapter) === 'STYLEREF' && between?.type === 'text'
+        found =
+          hasChapter && chapterLevel !== undefined
+            ? { format, includeChapter: true, chapterLevel, separator: between.text.replace('\u2011', '-') }
+            : { ...USUAL_NUMBERING, format }
+      } else if (!isDeletion(node)) visit(childrenOf(node) ?? [])
+    }
+  }
+  for (const { children } of paragraphsOf(withBoxedCaptions(document))) visit(children)
+  return found
+}
 
 /** The number that a new caption beside a block will have. */
 export function nextCaptionNumber(

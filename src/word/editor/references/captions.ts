@@ -13,7 +13,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
-import { nextCaptionNumber } from './caption-number'
+import { nextCaptionNumber, numberingInDocument } from './caption-number'
 import {
   type CaptionLabelPreferences,
   type CaptionNumbering,
@@ -119,7 +119,13 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
     const { kind, objectIds } = editor.snapshot.value.selection ?? {}
     return kind === 'object' && objectIds?.length === 1 ? objectIds[0] : undefined
   }
-  const numberingOf = (label: string) => preferences.value.numbering[label] ?? USUAL_NUMBERING
+  /** What was chosen while this document is open; otherwise a new caption is numbered like those that it joins. */
+  const chosen = shallowRef<Readonly<Record<string, CaptionNumbering>>>({})
+  const numberingOf = (label: string) =>
+    chosen.value[label] ??
+    numberingInDocument(editor.snapshot.value.document, label) ??
+    preferences.value.numbering[label] ??
+    USUAL_NUMBERING
   const kindOfTarget = () => {
     if (editor.selectedTable.value) return 'captionTable'
     const isEquation = findInlineNode(editor.snapshot.value.document, chosenObject() ?? '')?.node.type === 'math'
@@ -203,8 +209,11 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
     openCaptionNumbering: () => (captionNumbering.value = numberingOf(captionDraft.value.label)),
     saveCaptionNumbering() {
       const { label } = captionDraft.value
-      const { value: chosen } = captionNumbering
-      if (chosen) keep({ ...preferences.value, numbering: { ...preferences.value.numbering, [label]: chosen } })
+      const { value: numbering } = captionNumbering
+      if (numbering) {
+        chosen.value = { ...chosen.value, [label]: numbering }
+        keep({ ...preferences.value, numbering: { ...preferences.value.numbering, [label]: numbering } })
+      }
       captionNumbering.value = undefined
     },
   }

@@ -11,7 +11,7 @@ import {
 import type { DocxEditorController } from '../editor-context'
 import { occurrenceEnds } from './authorities'
 import { isLinkTarget } from './bookmarks'
-import { nextCaptionNumber } from './caption-number'
+import { nextCaptionNumber, numberingInDocument } from './caption-number'
 import { USUAL_NUMBERING } from './caption-preferences'
 import { splitCaptionText, splitFromText } from './captions'
 import { shownFirst, useDocxCrossReferences } from './cross-references'
@@ -56,6 +56,22 @@ test.each([
 ] as const)('a caption at %s, %s, is numbered in %s (chapters: %s)', (id, position, format, includeChapter, number) => {
   const numbering = { ...USUAL_NUMBERING, format, includeChapter }
   expect(nextCaptionNumber(document, { id, position }, 'Figure', numbering)).toBe(number)
+})
+
+test('a new caption is numbered like those with its label', () => {
+  const numbered = paragraph('d', 'Table ', {
+    children: [
+      { id: 'd1', type: 'field', instruction: 'STYLEREF 1 \\s', children: [] },
+      { id: 'd2', type: 'text', text: '.' },
+      { id: 'd3', type: 'field', instruction: 'SEQ Table \\* ROMAN \\s 1', children: [] },
+    ],
+  })
+  const all = { ...document, blocks: [...document.blocks, numbered] }
+  expect(['Figure', 'Table', 'Map'].map((label) => numberingInDocument(all, label))).toEqual([
+    USUAL_NUMBERING,
+    { format: 'upperRoman', includeChapter: true, chapterLevel: 1, separator: '.' },
+    undefined,
+  ])
 })
 
 test.each([
