@@ -74,6 +74,29 @@ describe('fields', () => {
     expect(texts(kernel)[0]).toBe('One1')
   })
 
+  test('the other captions follow one that begins with its chapter, with the text that names them', () => {
+    const heading = '<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr><w:r><w:t>Head</w:t></w:r></w:p>'
+    const level =
+      '<w:lvl w:ilvl="0"><w:start w:val="4"/><w:numFmt w:val="decimal"/><w:pStyle w:val="Heading1"/><w:lvlText w:val="%1."/></w:lvl>'
+    const kernel = openDocument({
+      body: heading + body('One', 'two', 'Table'),
+      styles:
+        '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>',
+      numbering: `<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+    })
+    run(kernel, [caption(kernel, 1, 'First'), { ...caption(kernel, 3, 'Plan'), label: 'Table' } as DocxCommand])
+    const targetId = ids(kernel)[2]!
+    const reference = { targetType: 'caption', targetId, insertAs: 'labelAndNumber' } as const
+    run(kernel, { type: 'reference.insert', at: at(kernel, 1, 3), ...reference })
+    const again = new WordKernel()
+    again.open(kernel.save())
+    for (const one of [kernel, again]) {
+      run(one, { ...caption(one, 3, 'Second'), chapterLevel: 1, separator: '.' } as DocxCommand)
+      const all = ['Head', 'OneFigure 4.1', 'Figure 4.1: First', 'two', 'Figure 4.2: Second', 'Table', 'Table 1: Plan']
+      expect(texts(one)).toEqual(all)
+    }
+  })
+
   test.each([
     ['its words', 'الجدول', 'One', true],
     ['the picture or table beside it', 'Figure', '<w:p><w:pPr><w:bidi/></w:pPr></w:p>', true],

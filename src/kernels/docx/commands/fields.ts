@@ -40,7 +40,7 @@ import {
   withBoxedCaptions,
   type WordPosition,
 } from '@/word/model'
-import { changeBoxedCaption, besideObject } from '../edit/boxed-captions'
+import { besideObject, changeBoxedCaption, mapBoxedParagraphs } from '../edit/boxed-captions'
 import type { DocumentEdit } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
@@ -358,29 +358,68 @@ function captionStyle(edit: DocumentEdit): string {
   return styleNamed(edit, 'Caption', { textFormat, paragraphFormat: { spaceAfterPt: 10 }, ...next })
 }
 
+/** The number of a caption, with that of its chapter where it has one. */
+function captionNumber(
+  edit: DocumentEdit,
+  { label, numberFormat, chapterLevel, separator = '-' }: DocxCommand<'caption.insert'>,
+  format: TextFormat,
+  known?: FieldNode,
+): InlineNode[] {
+  const instruction = sequenceInstruction({ identifier: label, numberFormat, chapterLevel })
+  const sequence = known ? { ...known, instruction } : newField(edit, instruction, '1', format)
+  if (chapterLevel === undefined) return [sequence]
+  return [newField(edit, `STYLEREF ${chapterLevel} \\s`, '', format), ...edit.textNodes(separator, format), sequence]
+}
+
+/** Captions with one label are numbered alike: the others follow one that is given a form of its own. */
+function numberAlike(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
+  const { label, numberFormat = 'arabic', chapterLevel } = command
+  if (command.numberFormat === undefined && chapterLevel === undefined) return
+  const alike = (nodes: readonly InlineNode[]): readonly InlineNode[] => {
+    const next: InlineNode[] = []
+    for (const node of nodes) {
+      const sequence = node.type === 'field' ? parseSeqInstruction(node.instruction) : undefined
+      const isMeant = sequence?.behavior === 'next' && sequence.identifier.toLowerCase() === label.toLowerCase()
+      if (node.type === 'field' && isMeant) {
+        if (sequence.numberFormat === numberFormat && sequence.chapterLevel === chapterLevel) return nodes
+        const [chapter, between] = next.slice(-2)
+        const hasChapter = chapter?.type === 'field' && fieldTypeOf(chapter) === 'STYLEREF' && between?.type === 'text'
+        if (hasChapter) next.length -= 2
+        next.push(...captionNumber(edit, { ...command, label: sequence.identifier }, firstFormat([node]) ?? {}, node))
+      } else {
+        const children = node.type === 'bookmark' || node.type === 'commentAnchor' ? node.children : undefined
+        const changed = children && alike(children)
+        next.push(changed === children ? node : ({ ...node, children: changed } as InlineNode))
+      }
+    }
+    return next.length === nodes.length && next.every((node, index) => node === nodes[index]) ? nodes : next
+  }
+  for (const paragraph of paragraphsOf(edit.document)) {
+    if (paragraph.generatedList) continue
+    const children = mapBoxedParagraphs(alike(paragraph.children), (text) => {
+      const inner = alike(text.children)
+      return inner === text.children ? text : { ...text, children: inner }
+    })
+    if (children !== paragraph.children) edit.blocks.replace({ ...paragraph, children })
+  }
+}
+
 const referredName = (field: FieldNode): string => field.target ?? parseFieldInstruction(field.instruction).target ?? ''
 
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
-  const { label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
-  const { numberFormat, styleId = captionStyle(edit), textSeparator = 'space', bookmarkName } = command
+  const { label, text = '', position = 'below', excludeLabel } = command
+  const { styleId = captionStyle(edit), textSeparator = 'space', bookmarkName } = command
   // A picture or drawing is captioned where its paragraph stands.
   const object = findInlineNode(edit.document, command.target)
   const target = object?.paragraph.id ?? command.target
   const block = edit.block(target)
   edit.checkBlocks([target])
   const id = edit.ids.paragraph(command.id)
-  const chapter = chapterLevel === undefined ? [] : [newField(edit, `STYLEREF ${chapterLevel} \\s`, '', {})]
-  const sequence = newField(edit, sequenceInstruction({ identifier: label, numberFormat, chapterLevel }), '1', {})
   const numbered: InlineNode = {
     id: `${id}-label-number-bookmark`,
     type: 'bookmark',
     name: hiddenName(edit, '_Ref', `${target} ${text}`),
-    children: [
-      ...(excludeLabel ? [] : edit.textNodes(`${label} `, {})),
-      ...chapter,
-      ...(chapter.length > 0 ? edit.textNodes(separator, {}) : []),
-      sequence,
-    ],
+    children: [...(excludeLabel ? [] : edit.textNodes(`${label} `, {})), ...captionNumber(edit, command, {})],
   }
   const outer: InlineNode = {
     id: edit.ids.next('node'),
@@ -400,10 +439,15 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
     parseSeqInstruction(field.instruction)?.identifier.toLowerCase() === label.toLowerCase()
   // Numbers behind the new one move on, and so does the text that names them.
   const renumber = () => {
-    updateFields(edit, (field) => isOfSequence(field) || chapter.some(({ id }) => id === field.id))
+    numberAlike(edit, command)
     const captions = paragraphsOf(withBoxedCaptions(edit.document)).filter(
       (paragraph) => captionParts(paragraph)?.label.toLowerCase() === label.toLowerCase(),
     )
+    const chapters = new Set<string>()
+    walkInlineNodes(captions, (node) => {
+      if (node.type === 'field' && fieldTypeOf(node) === 'STYLEREF') chapters.add(node.id)
+    })
+    updateFields(edit, (field) => isOfSequence(field) || chapters.has(field.id))
     const names = new Set(captions.flatMap((paragraph) => [...bookmarkOffsets(paragraph).keys()]))
     const { isTracked } = edit
     edit.isTracked = false
