@@ -345,11 +345,15 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     const next = new Map<number, OpenCell>()
     let column = own.gridBefore ?? 0
 
-    /** The insertion of a cell that is deleted by now: the end of its text was inserted with it. */
+    /**
+     * The insertion of a cell that is deleted by now: the ends of all its paragraphs were inserted with it. Others are lines
+     * that somebody has added to an older one.
+     */
     const insertionBefore = (mark: XmlElement, cell: XmlElement) => {
-      const end =
-        mark.name === 'w:cellDel' && !inserted ? cell.children.findLast(({ name }) => name === 'w:p') : undefined
-      return end && childOf(findIn(end, 'w:pPr', 'w:rPr'), 'w:ins')
+      if (mark.name !== 'w:cellDel' || inserted) return undefined
+      const ends = cell.children.filter(({ name }) => name === 'w:p')
+      const insertions = ends.map((end) => childOf(findIn(end, 'w:pPr', 'w:rPr'), 'w:ins'))
+      return insertions.includes(undefined) ? undefined : insertions.at(-1)
     }
     const readCell = (cell: XmlElement, cellPath: string) => {
       const cellId = nodeId('cell', cellPath)

@@ -271,6 +271,17 @@ test('a paragraph that one person inserted keeps their look when what another ma
   expect(kernel.document.blocks[1]).toMatchObject({ format: { alignment: 'center' } })
 })
 
+test('a struck cell in which somebody has begun a line comes back when all is rejected', () => {
+  const by = (name: string, author: string) => `<w:${name} w:id="1" w:author="${author}" w:date="2026-01-01T00:00:00Z"`
+  const end = (mark: string) => `<w:pPr><w:rPr>${mark}/></w:rPr></w:pPr>`
+  const struck = `<w:p>${end(by('del', 'Ann'))}${by('del', 'Ann')}><w:r><w:delText>cell</w:delText></w:r></w:del></w:p>`
+  const cell = `<w:tc><w:tcPr>${by('cellDel', 'Ann')}/></w:tcPr>${struck}<w:p>${end(by('ins', 'Bob'))}</w:p></w:tc>`
+  const row = `<w:tr>${cell}<w:tc>${body('next')}</w:tc></w:tr>`
+  const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row}</w:tbl><w:p/>`)
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['cell', 'next', ''])
+})
+
 test('a rejected caption leaves the paragraph above as it was', () => {
   const kernel = openDocument(start)
   const { blocks } = kernel.document
