@@ -66,6 +66,8 @@ export interface PresentationEditor {
    * own, behind one that was just left by Enter.
    */
   readonly typeInDiagram: Ref<((letters?: string, at?: MouseEvent, isOneMore?: boolean) => boolean) | undefined>
+  /** A picture for the selected place. */
+  readonly askForPicture: Ref<(() => void) | undefined>
   /** Whether shows have notes and a clock here, and the slides elsewhere, wherever there is a place for them. */
   readonly usesPresenterView: Ref<boolean>
   /** From the current slide, or from the first one. */

@@ -381,7 +381,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.notes.toggle': ['Notes', '备注'],
   'pptx.prompt.chart': ['Place for a chart', '图表位置'],
   'pptx.prompt.media': ['Place for media', '媒体位置'],
-  'pptx.prompt.picture': ['Place for a picture', '图片位置'],
+  'pptx.prompt.picture': ['Click to add picture', '单击此处添加图片'],
   'pptx.prompt.subtitle': ['Click to add subtitle', '单击此处添加副标题'],
   'pptx.prompt.table': ['Place for a table', '表格位置'],
   'pptx.prompt.text': ['Click to add text', '单击此处添加文本'],

@@ -43,7 +43,7 @@ import type { TextEditing } from '../text/text-editing'
 import { type ConnectorEnd, connectorAnchors, endNear } from './connector-ends'
 import { cropped } from './crop'
 import { diagramLineAt } from './diagram-lines'
-import { hitAt, isBlank, isForText, type StageHit } from './hit'
+import { hitAt, isBlank, isForText, isPicturePlace, type StageHit } from './hit'
 import { followLink, isToSlide, linkAt } from './stage-links'
 import type { Point, StageView } from './stage-view'
 import type { ViewGuides } from './view-guides'
@@ -91,6 +91,8 @@ export interface GesturePorts {
   readonly styleLetters: (fields: Readonly<Record<string, unknown>>) => void
   /** Puts the caret between the letters there. False beside all words of the selected diagram. */
   readonly typeInDiagram: (at: PointerEvent) => boolean
+  /** Fills the selected place. */
+  readonly askForPicture: () => void
   readonly drawLine: (tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd) => void
 }
 
@@ -155,7 +157,7 @@ interface Gesture {
 }
 
 export function useStageGestures(ports: GesturePorts): StageGestures {
-  const { deck, selection, text, view, viewGuides, draw, drawLine, styleLetters, typeInDiagram } = ports
+  const { deck, selection, text, view, viewGuides, draw, drawLine, styleLetters, typeInDiagram, askForPicture } = ports
   const tool = shallowRef<StageTool>()
   const offset = shallowRef<Point>()
   const frames = shallowRef<ReadonlyMap<string, ShownFrame>>()
@@ -617,6 +619,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   function typeInto(element: PptxElement, at: PointerEvent, cell?: StageHit['cell']) {
+    if (isPicturePlace(element) && deck.isEditable.value) return askForPicture()
     if (cell) selection.selectCells(element.id, cell.row, cell.column)
     text.begin({ slideId: slideId(), elementId: element.id, ...(cell && { cell }) }, at)
   }

@@ -65,6 +65,9 @@ export function hitAt(sheet: Element, slide: PptxSlide, place: Place): StageHit 
 export const isBlank = (element: PptxElement): boolean =>
   element.type === 'text' && element.paragraphs.every(({ runs }) => runs.every(({ text }) => text === ''))
 
+/** Waits for a picture. */
+export const isPicturePlace = (element: PptxElement): boolean => element.placeholder?.type === 'pic' && isBlank(element)
+
 /** Made to be typed into; others are shapes that may hold text too. */
 export const isForText = (element: PptxElement): boolean =>
   element.type === 'text' && (element.isTextBox === true || element.placeholder !== undefined)
