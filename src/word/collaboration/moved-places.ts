@@ -2,6 +2,7 @@ import { changesBetween } from '@/text/differences'
 import {
   blockIdOfParaId,
   commandRow,
+  contentControlText,
   type DocxCommand,
   findBlock,
   findParagraph,
@@ -257,9 +258,13 @@ function withColumnsNow(command: DocxCommand, madeUpon: WordDocument, document: 
 const columnsOf = ({ columnIndexes, afterColumn = -1, count = 1 }: DocxCommand<'table.column.delete'>) =>
   columnIndexes ?? Array.from({ length: count }, (_, index) => afterColumn + 1 + index)
 
-/** The text that goes with the blocks, rows or columns that a command deletes. */
+/** The text that goes with the blocks, rows or columns that a command deletes, or with a field's present answer. */
 function textGone(command: DocxCommand, document: WordDocument): string | undefined {
   let blocks: readonly WordBlock[]
+  if (command.type === 'contentControl.data.set') {
+    const field = document.contentControls.find(({ id }) => id === command.id)
+    return field && contentControlText(document, field)
+  }
   if (command.type === 'paragraph.delete') blocks = command.blockIds.flatMap((id) => findBlock(document, id) ?? [])
   else if (command.type === 'table.row.delete') {
     const rows = findTable(document, command.tableId)?.rows.filter(({ id }) => command.rowIds.includes(id)) ?? []

@@ -406,6 +406,21 @@ test.each<[string, readonly [number, number], readonly [number, number], readonl
   expect(await textsNow()).toEqual([first, first])
 })
 
+test('a field that somebody empties keeps what another one writes in it at that moment', async () => {
+  const field = '<w:sdt><w:sdtPr><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>Tea</w:t></w:r></w:sdtContent></w:sdt>'
+  const { service, ann, bob } = await workTogether(`<w:p>${field}</w:p>`)
+  service.disconnect('bob')
+  const { id } = bob!.controller.getDocument().contentControls[0]!
+  bob!.controller.execute({ type: 'contentControl.data.set', id, values: [{ kind: 'empty' }] })
+  const at = { blockId: paragraphsOf(ann!.controller.getDocument())[0]!.id, offset: 3 }
+  ann!.controller.execute({ type: 'text.insert', at, text: ' and cake' })
+  await service.settle(ann!)
+  service.reconnect('bob')
+  await service.settle(ann!, bob!)
+  const texts = [ann!, bob!].map(({ controller }) => paragraphText(paragraphsOf(controller.getDocument())[0]!))
+  expect(texts).toEqual(['Tea and cake', 'Tea and cake'])
+})
+
 test('two people fill in fields of one table at the same time', async () => {
   const field = (name: string) =>
     `<w:tc><w:p><w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>${name}</w:t></w:r></w:sdtContent></w:sdt></w:p></w:tc>`
