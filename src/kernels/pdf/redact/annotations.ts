@@ -1,8 +1,7 @@
-import { type Box, type PdfFile, PdfRef, type PdfValue, readBox } from '@/kernels/pdf-core'
+import { type Box, type PdfFile, PdfRef, type PdfValue } from '@/kernels/pdf-core'
 import { isHidden } from '../form/fields'
 import type { PdfSource } from '../source'
-import { isBeside } from './field-texts'
-import { meets } from './geometry'
+import { isMeant } from './meant'
 
 /** Removes annotations, links and form fields under the regions, with all that belongs to them. */
 export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<number, readonly Box[]>): void {
@@ -14,9 +13,7 @@ export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<numb
   for (const [pageNumber, regions] of regionsOf) {
     for (const entry of file.list(pages[pageNumber - 1]!.dict.raw('Annots'))) {
       const annotation = file.dict(entry)
-      const box = readBox(file, annotation?.raw('Rect') ?? null)
-      if (!annotation || !box || !regions.some((region) => meets(box, region))) continue
-      if (isBeside(file, pageNumber, regions, annotation)) continue
+      if (!annotation || !isMeant(file, pageNumber, regions, annotation)) continue
       if (entry instanceof PdfRef) gone.add(entry.number)
       else goneWithin.add(entry)
     }

@@ -2,8 +2,9 @@ import { KernelFailure } from '@/kernels/frame'
 import { type Box, isDict, latin1Bytes, PdfDict, type PdfFile, type PdfRef, readBox } from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
 import { ContentRedactor } from './content'
-import { isWithin, meets } from './geometry'
+import { isWithin } from './geometry'
 import { drawnLook } from './look'
+import { isMeant, isWritten } from './meant'
 
 /** Hidden, or not shown on screens. */
 const unseen = 2 | 32
@@ -23,22 +24,6 @@ export interface FieldTexts {
   readonly drawings: Readonly<Record<string, PdfRef>>
 }
 
-/** Written words are shorter than their box: where none of them lies under the regions, they stay as they are. */
-export function isBeside(file: PdfFile, pageNumber: number, regions: readonly Box[], annotation: PdfDict): boolean {
-  const drawn = isWritten(file, annotation) && drawnLook(file, annotation, 'Words')
-  if (!drawn) return false
-  const resources = PdfDict.of({ XObject: PdfDict.of({ Words: drawn.look }) })
-  try {
-    return !new ContentRedactor(file, pageNumber, regions).rewrite(latin1Bytes(drawn.content), resources).isChanged
-  } catch (error) {
-    // What can't be read may lie there.
-    if (error instanceof KernelFailure) return false
-    throw error
-  }
-}
-
-const isWritten = (file: PdfFile, annotation: PdfDict) => file.name(annotation.raw('Subtype')) === 'FreeText'
-
 /**
  * A field under a region goes with its value, and written words with their note. The rest of their text was not meant, so
  * it stays as what it looks like: a drawing of the page, out of which the marked part is taken like all else.
@@ -51,8 +36,7 @@ export function fieldTexts({ file, pages }: PdfSource, pageNumber: number, regio
     const rect = readBox(file, place?.raw('Rect') ?? null)
     if (!place || !rect) continue
     if (!isWritten(file, place) && (file.name(place.raw('Subtype')) !== 'Widget' || !isText(file, place))) continue
-    if (!regions.some((region) => meets(rect, region)) || regions.some((region) => isWithin(rect, region))) continue
-    if (isBeside(file, pageNumber, regions, place)) continue
+    if (regions.some((region) => isWithin(rect, region)) || !isMeant(file, pageNumber, regions, place)) continue
     const name = `VornhallField${Object.keys(drawings).length}`
     const drawn = drawnLook(file, place, name)
     if (!drawn || Number(file.get(place.raw('F'))) & unseen) continue

@@ -189,6 +189,16 @@ it.each([
   expect(all.includes('Secret')).toBe(isLeft)
 })
 
+it.each([
+  ['a remark on the line above', '/Subtype/Highlight/Rect[10 58 100 70]/QuadPoints[10 70 100 70 10 58 100 58]', true],
+  ['a remark on other words', '/Subtype/Highlight/Rect[10 40 190 70]/QuadPoints[100 60 190 60 100 48 190 48]', true],
+  ['a remark on a marked word', '/Subtype/Highlight/Rect[10 48 60 60]', false],
+  ['a link below', '/Subtype/Link/Rect[10 35 100 47]/A<</S/URI/URI(Ones)>>', true],
+])('knows %s from what a region covers', (_, entries, isLeft) => {
+  const { all } = redacted({ page: '/Annots[8 0 R]', more: [`<<${entries}/Contents(Remark)>>`] })
+  expect(all.includes('(Remark)')).toBe(isLeft)
+})
+
 it('leaves the words of a written text that aren’t marked', () => {
   const { all, content } = redacted({
     page: '/Annots[8 0 R]',
