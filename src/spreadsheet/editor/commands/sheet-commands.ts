@@ -76,6 +76,7 @@ export function useSheetCommands(
     if (sheet.value.id === sheetId) return
     selection.anchor.value = { row: 0, column: 0 }
     workbook.select({ sheetId, range: 'A1' })
+    selection.leaveHidden()
     view.beginAt({ row: 0, column: 0 })
   }
 

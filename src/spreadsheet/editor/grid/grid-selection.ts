@@ -62,6 +62,8 @@ export interface GridSelection {
   leaveFilteredOut(): void
   /** Where the group of the active cell was closed, the summary gets what is typed. */
   leaveClosedGroup(axis: Axis): void
+  /** Where the active cell isn't seen, the next one that is gets what is typed. */
+  leaveHidden(): void
   lastFilled(): CellPosition
 }
 
@@ -372,6 +374,13 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       const { summaryBelow, summaryRight } = sheet.value
       const isAfter = (axis === 'row' ? summaryBelow : summaryRight) !== false
       moveTo({ ...active.value, [axis]: stepFrom(layout, index, isAfter ? 1 : -1) })
+    },
+    leaveHidden() {
+      const { rows, columns } = view.geometry.value
+      const seen = (layout: AxisLayout, index: number) =>
+        sizeOf(layout, index) > 0 ? index : stepFrom(layout, index, 1)
+      const next = { row: seen(rows, active.value.row), column: seen(columns, active.value.column) }
+      if (!isSameCell(next, active.value)) moveTo(next)
     },
     showSelected() {
       leaveFilteredOut()

@@ -245,6 +245,23 @@ test('a sheet with frozen rows is shown from its start, wherever the one before 
   expect(session.getSelection()).toMatchObject({ sheetId: id, range: 'A1' })
 })
 
+test('a sheet whose first row and column are hidden begins at the first cell that is seen', async () => {
+  await begin('C3')
+  const { id } = sheet()
+  const hidden = { sheet: id, index: 0, count: 1, hidden: true }
+  session.apply({
+    actions: [
+      { type: 'row.visibility.set', ...hidden },
+      { type: 'column.visibility.set', ...hidden },
+      { type: 'sheet.add' },
+    ],
+  })
+  await userEvent.keyboard('{Control>}{PageDown}{/Control}')
+  await expect.poll(() => session.getSelection().sheetId).not.toBe(id)
+  await userEvent.keyboard('{Control>}{PageUp}{/Control}')
+  expect(session.getSelection()).toMatchObject({ sheetId: id, range: 'B2' })
+})
+
 /** Whether people can see some of a cell, below what is frozen. */
 const isSeen = (address: string) => {
   const { top, bottom } = wrapper.get('.qrn-kit-xlsx-scroller').element.getBoundingClientRect()
