@@ -80,6 +80,8 @@ test.each([
   ['a root of a name', 'y/\\sqrt(2\\pi)', 'y/\\sqrt{2π}'],
   ['signs that the keyboard lacks', '|x|<=1,n!=6,n->+-2', '|x|≤1,n!=6,n→±2'],
   ['a comma behind a fraction', 'm^3/s,␣a/2,5', '{m^{3}}/s,a/2,5'],
+  ['a line over a letter, before it or behind', 'x\\bar␣+\\bar(y)-m\\vec(a)', '\\overline{x}+\\overline{y}-m\\vec{a}'],
+  ['a fraction of amounts', '|a-b|/|a|', '{|a-b|}/{|a|}'],
   ['an index that is called like a function', 'x_min␣+1', 'x_{min}+1'],
 ])('types %s', (_, keys, expected) => {
   const { root } = type(keys)

@@ -456,9 +456,11 @@ function operandStart(nodes: readonly MathNode[], isScript: boolean): number {
     const sign = signs[start - 1]!
     const next = /[)\]]/.test(sign)
       ? openBracket(signs.slice(0, start - 1))
-      : /[\p{L}\p{M}\p{N}.,!'′∞]/u.test(sign)
-        ? start - 1
-        : -1
+      : sign === '|' && start === signs.length
+        ? signs.lastIndexOf('|', start - 2)
+        : /[\p{L}\p{M}\p{N}.,!'′∞]/u.test(sign)
+          ? start - 1
+          : -1
     if (next < 0) break
     start = next
   }
@@ -517,7 +519,7 @@ export function applyMathOperatorKey(root: MathAst, given: MathCaret, key: MathO
 }
 
 function openByOperator(root: MathAst, given: MathCaret, key: MathOperatorKey): MathEdit {
-  const named = buildUpName(root, given)
+  const named = buildUpName(root, given) ?? overLetter(root, given)
   if (named) return openByOperator(named.root, named.caret, key)
   const limit = key === '/' ? undefined : openLimit(root, given, LIMITS[key])
   if (limit) return limit
@@ -579,18 +581,39 @@ function nameBefore(root: MathAst, caret: MathCaret): string | undefined {
   return /\\\p{L}+$/u.exec((before.at(-1) && textOf(before.at(-1)!)) ?? '')?.[0]
 }
 
-/** A name such as \sqrt before the caret, which goes into what stands under the root. */
-function openNamed(root: MathAst, caret: MathCaret): MathEdit | undefined {
-  const name = nameBefore(root, caret)
-  if (!name) return undefined
+/** What a name such as \sqrt goes round, with other content in it. */
+function structureOf(name: string, content: readonly MathNode[]): MathNode | undefined {
   const { root: built, errors } = parseMathLinear({ text: `${name}(x)`, syntax: 'unicodeMath' })
   const [only, ...others] = normalizeMathAst(built).children
   if (errors.length || others.length || !only || !ROUND.has(only.kind)) return undefined
+  return {
+    ...only,
+    children: only.children.map((child) => (child.kind === 'base' ? slotNode('base', content) : child)),
+  }
+}
+
+/** A letter gets the line or arrow whose name is typed right behind it, as in x\bar. */
+function overLetter(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const name = nameBefore(root, caret)
+  const { slot, at } = caret
+  const start = at - (name?.length ?? 0) - 1
+  const [before] = splitContent(mathSlotContent(root, caret), start + 1)
+  const letter = signsOf(before).at(-1)
+  if (!name || !letter || !/^\p{L}$/u.test(letter)) return undefined
+  const node = structureOf(name, [createMathNode('run', [], { text: letter })])
+  const isOver = node?.kind === 'accent' || node?.kind === 'bar'
+  return isOver ? put(root, { slot, at: start }, [node], name.length + 1) : undefined
+}
+
+/** A name such as \sqrt before the caret, which goes into what stands under the root. */
+function openNamed(root: MathAst, caret: MathCaret): MathEdit | undefined {
+  const name = nameBefore(root, caret)
+  const node = name && structureOf(name, [])
+  if (!node) return undefined
   const { slot, at } = caret
   const start = at - name.length
-  const empty = only.children.map((child) => (child.kind === 'base' ? slotNode('base') : child))
-  const edit = put(root, { slot, at: start }, [{ ...only, children: empty }], name.length)
-  const place = [...slot, indexAt(edit.root, slot, start), empty.findIndex(({ kind }) => kind === 'base')]
+  const edit = put(root, { slot, at: start }, [node], name.length)
+  const place = [...slot, indexAt(edit.root, slot, start), node.children.findIndex(({ kind }) => kind === 'base')]
   const typedFrom = Math.min(caret.typedFrom ?? Infinity, place.length)
   return { root: edit.root, caret: { slot: place, at: 0, typedFrom } }
 }
@@ -599,7 +622,7 @@ function openNamed(root: MathAst, caret: MathCaret): MathEdit | undefined {
 function endName(root: MathAst, caret: MathCaret, text: string): MathEdit | undefined {
   if (!/^[^\p{L}\p{M}\p{N}\s]$/u.test(text)) return undefined
   const opened = text === '(' ? (openNamed(root, caret) ?? buildUpFunction(root, caret)) : undefined
-  return opened ?? buildUpName(root, caret)
+  return opened ?? buildUpName(root, caret) ?? overLetter(root, caret)
 }
 
 /** A name such as \sum before the caret becomes what it means. */
@@ -642,7 +665,8 @@ function buildUpFunction(root: MathAst, caret: MathCaret): MathEdit | undefined 
 }
 
 /** The equation as it is left: a name before the caret is finished, too. */
-export const leaveTypedMath = (root: MathAst, caret: MathCaret): MathAst => buildUpName(root, caret)?.root ?? root
+export const leaveTypedMath = (root: MathAst, caret: MathCaret): MathAst =>
+  (buildUpName(root, caret) ?? overLetter(root, caret))?.root ?? root
 
 /** A comma before a space parts terms, as in a/b, c/d: it goes behind the fraction in which it was typed. */
 function behindComma(root: MathAst, caret: MathCaret): MathEdit | undefined {
@@ -663,7 +687,11 @@ export const finishTypedMath = (root: MathAst, caret: MathCaret): MathEdit => ty
 
 function finishTyped(root: MathAst, caret: MathCaret): MathEdit {
   const built =
-    buildUpName(root, caret) ?? openNamed(root, caret) ?? buildUpMath(root, caret) ?? buildUpFunction(root, caret)
+    buildUpName(root, caret) ??
+    overLetter(root, caret) ??
+    openNamed(root, caret) ??
+    buildUpMath(root, caret) ??
+    buildUpFunction(root, caret)
   if (built) return built
   const parted = behindComma(root, caret)
   if (parted) return parted

@@ -243,9 +243,7 @@ export function useDocxEquations(
         else leave(mathId)
       } else if (operation.type === 'moveSlot') placeCaret(mathId, nextMathPlaceholder(tree, caret, operation.delta))
       else if (operation.type === 'moveEnd') {
-        const { slot } = caret
-        const end = { slot, at: lastMathCaret({ ...tree, children: mathSlotContent(tree, caret) }).at }
-        placeCaret(mathId, operation.delta > 0 ? end : { slot, at: 0 })
+        placeCaret(mathId, operation.delta > 0 ? lastMathCaret(tree) : { slot: [], at: 0 })
       } else {
         const edit = editOf(tree, caret, operation)
         if (edit.root === tree) placeCaret(mathId, edit.caret)
