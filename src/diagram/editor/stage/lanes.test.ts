@@ -192,7 +192,9 @@ test('a lane that is dropped among its neighbours takes its place in their order
   expect(drop('c', 0, -60)).toEqual(['c -51', 'b+on b 101'])
   // Past the first one, but still on it.
   expect(drop('b', 0, -130)).toEqual(['b+on b -100', 'a 50'])
-  expect(drop('b', 0, 40)).toBeUndefined()
+  // Not far enough to pass another one, or hardly apart from them: back to their places.
+  expect([drop('b', 0, 40), drop('a', 30, 20), drop('c', 0, 30)]).toEqual([[], [], []])
+  expect(drop('c', 0, 60)).toBeUndefined()
   expect(drop('a', 0, 300)).toBeUndefined()
   expect(drop('a', 400, 100)).toBeUndefined()
   expect(drop('apart', 0, -300)).toBeUndefined()

@@ -99,9 +99,12 @@ function laneRow({ elements }: VsdxPage, lane: VsdxElement): readonly [boolean, 
   return below.length >= beside.length ? [true, below] : [false, beside]
 }
 
+/** What is dropped by eye and hardly leaves a gap, at most so many pixels, is meant to lie beside the others. */
+const gapByEye = ({ width, height }: VsdxElement) => Math.min(width, height) / 3
+
 /**
- * A lane that is dropped among its neighbours takes its place in their order, and those that it passed make room. Nothing
- * when it goes elsewhere.
+ * A lane that is dropped among its neighbours takes its place in their order, and those that it passed make room. One that
+ * passed none goes back to its place, without any action. Nothing when it goes elsewhere.
  */
 export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point): VsdxAction[] | undefined {
   if (!isLane(lane)) return undefined
@@ -110,12 +113,13 @@ export function laneOrderActions(page: VsdxPage, lane: VsdxElement, way: Point):
   const [along, across] = isBelow ? [way.y, way.x] : [way.x, way.y]
   const [start, end] = [slots[from]!.start + along, slots[from]!.end + along]
   const others = slots.toSpliced(from, 1)
-  const isAmongThem = others.length > 0 && end > others[0]!.start && start < others.at(-1)!.end
+  const gap = gapByEye(lane)
+  const isAmongThem = others.length > 0 && end > others[0]!.start - gap && start < others.at(-1)!.end + gap
   if (!isAmongThem || Math.abs(across) > (isBelow ? lane.width : lane.height) / 2) return undefined
   const middleOf = (slot: Slot) => (slot.start + slot.end) / 2
   const to =
     along > 0 ? slots.findLastIndex((slot) => middleOf(slot) < end) : slots.findIndex((slot) => middleOf(slot) > start)
-  if (to === from) return undefined
+  if (to === from) return []
   const order = others.toSpliced(to, 0, slots[from]!)
   let place = slots[0]!.start
   return order.flatMap((slot, index): VsdxAction[] => {
@@ -483,9 +487,9 @@ export function laneBeneath(
   return { lane, direction: way(lane) < 0 ? before : after }
 }
 
-/** The same for a new one, which is dropped by eye: what hardly leaves a gap goes beside the others. */
+/** The same for a new one, which is dropped by eye. */
 export const laneBesideDropped = (page: Pick<VsdxPage, 'elements'>, added: VsdxElement) =>
-  laneBeneath(page, added, Math.min(added.width, added.height) / 3)
+  laneBeneath(page, added, gapByEye(added))
 
 /** The chosen lane, if one like it may follow there. */
 export function followedLane(added: VsdxElement, [only, another]: readonly VsdxElement[]): VsdxElement | undefined {
