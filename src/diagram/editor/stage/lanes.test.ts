@@ -170,6 +170,23 @@ test('on the floor of a lane people choose what stands there; its title and its 
   expect(isFloor({ ...lane, shapeType: 'rect' }, 200, 50)).toBe(false)
 })
 
+test.each([
+  ['by its upper edge', { y: 120, height: 80 }, { y: 120, height: 80, step: 132 }],
+  ['by its lower edge', { y: 100, height: 80 }, { y: 100, height: 80, step: 120 }],
+  ['too far from above', { y: 170, height: 30 }, { y: 136, height: 64, step: 148 }],
+  ['too far from below', { y: 100, height: 30 }, { y: 100, height: 64, step: 112 }],
+])('a lane that is made shallower %s keeps its steps', (_, next, expected) => {
+  const lane = (id: string, y: number) => shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100)
+  const elements = [lane('a', 0), lane('b', 100), shape('step', 'rect', 100, 120, 30, 40)]
+  const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }
+  const found = { ...next, step: 120 }
+  for (const action of roomAround(page, [elements[1]!])!.actions([{ ...elements[1]!, ...next }])) {
+    if (action.type === 'element.update' && action.elementId === 'b') Object.assign(found, action.changes)
+    if (action.type === 'elements.move' && action.elementIds.includes('step')) found.step += action.dy
+  }
+  expect(found).toEqual(expected)
+})
+
 test('a lane that is dropped among its neighbours takes its place in their order', () => {
   const lane = (id: string, y: number, height: number) => shape(id, 'crossFunctionalSwimlane', 10, y, 480, height)
   const elements = [

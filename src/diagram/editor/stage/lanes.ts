@@ -259,9 +259,24 @@ export interface LaneRoom {
 /** Less than this, in pixels, comes from reckoning. */
 const NOTHING = 0.01
 
+/** So much of a lane is left around its steps where it gets shallower, unless there was less. */
+const LEFT_AROUND = 12
+
+/** How deep the steps of a lane reach into it, with what is left around them. Nothing for an empty lane. */
+function stepsWithin(lane: VsdxElement, contents: readonly VsdxElement[], isBelow: boolean) {
+  const [from, size] = isBelow ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  const boxes = contents.filter((one) => one.kind !== 'connector' && !isDivider(one)).map(boxOf)
+  if (!boxes.length) return undefined
+  const end = lane[from] + lane[size]
+  const first = Math.max(lane[from], Math.min(...boxes.map((box) => box[from])) - LEFT_AROUND)
+  const last = Math.min(end, Math.max(...boxes.map((box) => box[from] + box[size])) + LEFT_AROUND)
+  return last > first ? { first, depth: last - first } : undefined
+}
+
 /**
  * The lanes beside those that are resized make room for them and stay as long as they are. All keep what stands on them,
- * where it is as far as that can be. Nothing for lanes that have none beside them, or that lie apart.
+ * where it is as far as that can be: no lane gets shallower than its steps. Nothing for lanes that have none beside them,
+ * or that lie apart.
  */
 function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoom | undefined {
   if (!lanes.length || !lanes.every(isLane)) return undefined
@@ -272,7 +287,9 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
   const { id: pageId } = page
   const row = slots.map(({ lane }) => {
     const [, ...contents] = withLaneContents(page, [lane])
-    return { lane, contents: contents.map(({ id }) => id), own: lanes.indexOf(lane) }
+    const own = lanes.indexOf(lane)
+    const steps = own < 0 ? undefined : stepsWithin(lane, contents, isBelow)
+    return { lane, contents: contents.map(({ id }) => id), own, steps }
   })
   const dividers = dividersThrough(page, slots, isBelow)
   const foot = footBeyond(page, slots, isBelow)
@@ -288,7 +305,15 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
       ...dividers.elementIds,
       ...foot.elementIds,
     ],
-    actions(next) {
+    actions(wanted) {
+      const next = wanted.map((box, index): LaneBox => {
+        const lane = lanes[index]!
+        const depth = row.find(({ own }) => own === index)?.steps?.depth ?? 0
+        const missing = Math.min(depth, lane[size]) - box[size]
+        if (missing < NOTHING) return box
+        const isAtStart = Math.abs(box[from] - lane[from]) >= NOTHING
+        return { ...box, [from]: box[from] - (isAtStart ? missing : 0), [size]: box[size] + missing }
+      })
       const first = row.find(({ own }) => own >= 0)!
       const before = next[first.own]![from] - first.lane[from]
       const growth = lanes.reduce((sum, lane, index) => sum + next[index]![size] - lane[size], 0)
@@ -297,19 +322,26 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
       const [box, old] = [next[0]!, lanes[0]!]
       const isLonger = box[across] !== old[across] || box[length] !== old[length]
       let shift = before
-      const moves = row.flatMap(({ lane, contents, own }): VsdxAction[] => {
+      const moves = row.flatMap(({ lane, contents, own, steps }): VsdxAction[] => {
         const start = shift
         const resized = next[own]
         if (resized) shift += resized[size] - lane[size]
-        const way = start + (shift - start) * anchor
+        const place = lane[from] + start
+        const kept = start + (shift - start) * anchor
+        const way =
+          resized && steps && resized[size] < lane[size]
+            ? Math.max(place, Math.min(place + resized[size] - steps.depth, steps.first + kept)) - steps.first
+            : kept
         const elementIds = resized ? contents : [lane.id, ...contents]
         const isMoved = Math.abs(way) >= NOTHING && elementIds.length > 0
-        const place = lane[from] + start
+        const isDeeper = resized && resized[size] !== wanted[own]![size]
         return [
           ...(isMoved
             ? [{ type: 'elements.move', pageId, elementIds, dx: isBelow ? 0 : way, dy: isBelow ? way : 0 } as const]
             : []),
-          ...(resized && Math.abs(resized[from] - place) >= NOTHING ? [update(lane, { [from]: place })] : []),
+          ...(resized && (isDeeper || Math.abs(resized[from] - place) >= NOTHING)
+            ? [update(lane, { [from]: place, ...(isDeeper && { [size]: resized[size] }) })]
+            : []),
           ...(isLonger && !resized ? [update(lane, { [across]: box[across], [length]: box[length] })] : []),
         ]
       })
