@@ -796,6 +796,10 @@ function areGone(
 function choose(context: ActionContext, table: PivotTableRecord, { sourceColumn, selectedItems }: SlicerRecord): void {
   const source = readPivotSource(context.workbook, table.source)
   if (!isKnownColumn(table, source, sourceColumn)) throw new Error(`The source has no column "${sourceColumn}"`)
+  // Other programs repair tables that show no item at all.
+  if (selectedItems.length && areGone(table, source, { sourceColumn }, selectedItems)) {
+    throw new Error(`The column "${sourceColumn}" has none of the chosen items`)
+  }
   const fields = table.fields ?? []
   const at = fields.findIndex((field) => isSameColumn(source, field.sourceColumn, sourceColumn))
   const { shownItems: _, ...field } = fields[at] ?? { sourceColumn }
