@@ -87,6 +87,35 @@ test('pages that were seen whole stay so beside something that takes their room,
   shown.unmount()
 })
 
+test('a fitted page stays in the middle of a view that gets narrower, also where others are wider', async () => {
+  const sizes = shallowRef([
+    { width: 600, height: 800 },
+    { width: 1200, height: 800 },
+  ])
+  let view!: ReturnType<typeof usePageView>
+  const Pages = defineComponent(() => {
+    view = usePageView(useTemplateRef<HTMLElement>('viewport'), sizes)
+    const page = ({ width, height }: { width: number; height: number }, index: number) => {
+      const size = `width: ${width * view.zoom.value}px; height: ${height * view.zoom.value}px`
+      return h('div', { 'data-page-number': index + 1, style: `margin: auto; ${size}` })
+    }
+    const style = 'position: relative; width: 800px; height: 500px; overflow: auto'
+    return () => h('div', { ref: 'viewport', style }, h('div', { style: 'width: max-content' }, sizes.value.map(page)))
+  })
+  const shown = mount(Pages, { attachTo: document.body })
+  view.fit('width')
+  await nextTick()
+  shown.element.style.width = '400px'
+  const { left } = shown.element.getBoundingClientRect()
+  const middle = () => {
+    const box = shown.element.querySelector('[data-page-number]')!.getBoundingClientRect()
+    return Math.abs(box.left + box.width / 2 - left - shown.element.clientWidth / 2)
+  }
+  await expect.poll(() => view.zoom.value).toBeLessThan(0.7)
+  await expect.poll(middle).toBeLessThan(2)
+  shown.unmount()
+})
+
 test('steps lead from row to row where pages stand beside each other', async () => {
   const sizes = shallowRef(Array.from({ length: 5 }, () => ({ width: 200, height: 300 })))
   let view!: ReturnType<typeof usePageView>

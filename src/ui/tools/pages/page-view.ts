@@ -248,6 +248,14 @@ export function usePageView(
     })
   }
 
+  /** A fitted page stands in the middle, also where others are wider. */
+  function centre() {
+    const [element, page] = [viewport.value, frameOf(activePage.value)]
+    if (!element || !page) return
+    const spare = element.clientWidth - reserved(element) - page.offsetWidth
+    if (spare >= 0) element.scrollLeft = page.offsetLeft - spare / 2
+  }
+
   /** The zoom before and after something beside the pages took some of their room. */
   let crowded: { readonly before: number; readonly after: number } | undefined
   const besideTop = () => {
@@ -286,7 +294,7 @@ export function usePageView(
       if (isTurned && (!fitted || zoomBeforeTurn !== undefined)) return fitTurned(partInView()?.y)
       const { left, top } = element.getBoundingClientRect()
       const next = fitted && zoomToFit(fitted)
-      if (next) void zoomAt(next, { x: left + width / 2, y: top })
+      if (next) void zoomAt(next, { x: left + width / 2, y: top }).then(centre)
     })
     observer.observe(element)
     onCleanup(() => observer.disconnect())
