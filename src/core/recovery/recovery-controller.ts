@@ -1,3 +1,4 @@
+import { readEnd } from './content-tag'
 import { normalizeRecoveryError, type RecoveryError } from './recovery-error'
 import type { RecoveryRecord, RecoveryStore } from './recovery-store'
 
@@ -255,7 +256,11 @@ export class RecoveryController {
     if (!chosen) return undefined
     const { comments } = chosen
     const options = { ...(signal && { signal }), ...(comments && { comments }) }
-    await this.reported(() => this.options.artifact.openSnapshot(chosen.blob, options))
+    await this.reported(async () => {
+      // Editors would wait for data that is gone.
+      await readEnd(chosen.blob, 1)
+      await this.options.artifact.openSnapshot(chosen.blob, options)
+    })
     this.options.store.restored?.(chosen)
     return chosen
   }

@@ -49,6 +49,18 @@ test('unsaved work is kept until it is saved, and comes back whole', async () =>
   expect(await afterCrash.candidate()).toBeUndefined()
 })
 
+test('work whose data a crash has taken is refused at once', async () => {
+  class LostFile extends Blob {
+    override readonly size = 5
+    override readonly slice = () => new LostFile()
+  }
+  const artifact = editor()
+  const controller = new RecoveryController({ artifact, store })
+  const restored = controller.restore({ ...record('a', 1, ''), blob: new LostFile() })
+  await expect(restored).rejects.toMatchObject({ cause: { name: 'NotReadableError' } })
+  expect(artifact.openSnapshot).not.toHaveBeenCalled()
+})
+
 test('work is kept also while somebody types without a pause', async () => {
   vi.useFakeTimers()
   const artifact = editor()
