@@ -2,7 +2,7 @@ import { userEvent } from 'vitest/browser'
 import { expect, onTestFinished, test } from 'vitest'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
-import { selectBesideLines } from './near-line'
+import { selectBesideLines, showCaret } from './near-line'
 import { selectFromBullet } from './text-dom'
 
 test('a letter typed at the end of a line that goes on below belongs to its last word', async () => {
@@ -115,4 +115,24 @@ test('the room between two paragraphs belongs to the letters beside it', async (
   await expect.poll(selected).toBe('ning Eve')
   await userEvent.tripleClick(host, { position: { x, y: 90 } })
   await expect.poll(selected).toBe('Evening')
+})
+
+test('on an enlarged slide a caret that keys have moved far away comes into sight', () => {
+  const stage = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => stage.remove())
+  stage.className = 'qrn-kit-pptx-stage'
+  stage.style.cssText = 'width: 200px; height: 100px; overflow: auto'
+  stage.innerHTML = `<div style="width: 900px; white-space: nowrap">${'<p>From the harbour to the islands, and back with the last ferry</p>'.repeat(9)}</div>`
+  const host = stage.firstElementChild!
+  const frame = stage.getBoundingClientRect()
+  const places = [
+    [8, 60],
+    [0, 0],
+  ] as const
+  for (const [line, offset] of places) {
+    getSelection()!.collapse(host.children[line]!.firstChild, offset)
+    showCaret(host)
+    const { x, y, bottom } = getSelection()!.getRangeAt(0).getClientRects()[0]!
+    expect([x >= frame.x, x < frame.right, y >= frame.y, bottom <= frame.bottom]).toEqual([true, true, true, true])
+  }
 })

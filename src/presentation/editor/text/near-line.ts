@@ -130,3 +130,23 @@ export function stayOnLine(host: Element, y?: number, isWord = false): void {
   const place = [startContainer, startOffset] as const
   selection!.setBaseAndExtent(...(isCollapsed ? place : ([anchorNode!, anchorOffset] as const)), ...place)
 }
+
+/** So much of what is around the caret stays in sight, in pixels. */
+const SIGHT = 24
+
+/** Brings the caret into sight, as browsers do when they move it themselves. */
+export function showCaret(host: Element): void {
+  const scroller = host.closest('.qrn-kit-pptx-stage')
+  const { focusNode, focusOffset } = host.ownerDocument.getSelection() ?? {}
+  if (!scroller || !focusNode || !host.contains(focusNode)) return
+  const range = document.createRange()
+  range.setStart(focusNode, focusOffset!)
+  // Empty lines have a break instead of letters.
+  const [line] = range.getClientRects()
+  const caret = line ?? (focusNode instanceof Element ? focusNode : focusNode.parentElement!).getBoundingClientRect()
+  const { x, y } = scroller.getBoundingClientRect()
+  const way = (start: number, end: number, from: number, size: number) =>
+    start < from ? start - from - SIGHT : end > from + size ? end - from - size + SIGHT : 0
+  const left = way(caret.left, line ? caret.right : caret.left, x, scroller.clientWidth)
+  scroller.scrollBy({ left, top: way(caret.top, caret.bottom, y, scroller.clientHeight), behavior: 'instant' })
+}

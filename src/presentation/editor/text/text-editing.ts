@@ -45,7 +45,7 @@ import {
   withoutNext,
 } from './text-dom'
 import { directionActions } from './first-letter'
-import { placeOnLine, selectBesideLines, stayOnLine, uncoveredPlace } from './near-line'
+import { placeOnLine, selectBesideLines, showCaret, stayOnLine, uncoveredPlace } from './near-line'
 import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
@@ -429,6 +429,7 @@ export function useTextEditing(
     const now = typed.current(live!.place) ?? ''
     // Undone or redone: the caret goes behind what comes back at its place.
     const isOwn = typed.ownSteps() !== steps
+    const isMoved = wanted !== undefined
     steps = typed.ownSteps()
     if (isComposing || live!.text() !== live!.base) {
       // What was typed since isn't in the deck yet.
@@ -451,6 +452,7 @@ export function useTextEditing(
     renewAround(copy, nextCopy, host, nextHost)
     letLinesBreak(false)
     cover(node)
+    if (isMoved && document.activeElement === host) showCaret(host)
     return true
   }
 
@@ -515,6 +517,7 @@ export function useTextEditing(
         event.preventDefault()
         document.getSelection()?.modify(event.shiftKey ? 'extend' : 'move', 'forward', 'lineboundary')
         stayOnLine(target)
+        showCaret(target)
         return noteSelection()
       }
       if (event.key !== 'Home' || !(event.ctrlKey || event.metaKey) || event.altKey) return
@@ -522,6 +525,7 @@ export function useTextEditing(
       const now = event.shiftKey ? selectedRange(target)?.to : undefined
       event.preventDefault()
       selectInPage(target, { from: start, to: now ?? start })
+      showCaret(target)
       noteSelection()
     })
     on('click', ({ clientY, detail }) => {
