@@ -38,6 +38,9 @@ export const MAX_ZOOM = 2
 /** Room beside a page: its margin to the window, and the scroll bar. */
 const SIDE_ROOM = 84
 const SCROLL_BAR = 16
+/** The same on a phone, and where two documents stand side by side. */
+const PHONE_ROOM = 16
+const PANE_ROOM = 48
 const END_ROOM = 72
 /** Between pages that stand side by side. */
 const PAGE_GAP = 48
@@ -69,7 +72,8 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
     const width = stageWidth() || 900
     const gutter = ports.gutter?.()
     const usual = gutter === undefined ? SIDE_ROOM : 2 * gutter + SCROLL_BAR
-    const room = width < 640 ? 16 : usual
+    const isPane = ports.isShared() && !isOneAboveOther()
+    const room = width >= 640 ? usual : isPane ? PANE_ROOM : PHONE_ROOM
     const fit = limited((width - room) / widest, leastFit())
     localZoom.value = zoomMode.value === 'fit-width' ? fit : Math.min(ports.wantedZoom(), fit)
     if (stage?.clientWidth) isSettled = true
