@@ -106,6 +106,16 @@ test('a changed package loses the small picture of what it showed', () => {
   expect(saved.load('_rels/.rels')).not.toContain('jpeg')
 })
 
+test('a part that takes the place of one that was removed has its type, too', () => {
+  const table = { path: 'xl/table1.xml', contentType: 'application/table+xml', content: '<table/>' }
+  const before = new PackageEditor(new OpenXmlPackage(packageOf(workbook)), undefined)
+  before.add(table)
+  const editor = new PackageEditor(new OpenXmlPackage(before.finish()), undefined)
+  editor.remove(table.path)
+  editor.add(table)
+  expect(new OpenXmlPackage(editor.finish()).contentType(table.path)).toBe(table.contentType)
+})
+
 test('parts of other files take the dialect of the package that they come into; what their texts quote stays', () => {
   const drawing = 'http://schemas.openxmlformats.org/drawingml/2006'
   const strict = 'http://purl.oclc.org/ooxml/drawingml'

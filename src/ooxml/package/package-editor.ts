@@ -103,7 +103,7 @@ export class PackageEditor {
 
   add({ path, contentType, content }: NewPart): void {
     this.write(path, content)
-    if (this.file.contentType(path) === contentType && !this.hasOverride(path)) return
+    if (this.contentType(path) === contentType) return
     const override = `<Override PartName="/${escapeXml10Attribute(path)}" ContentType="${escapeXml10Attribute(contentType)}"/>`
     this.changeContentTypes((text) => insertBeforeEnd(removeOverride(text, path), override))
   }
