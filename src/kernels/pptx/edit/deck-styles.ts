@@ -70,9 +70,10 @@ export function scopeOfDeck(deck: PptxDocument): Scope {
   }
 }
 
-/** The style of text that stands in no placeholder. */
+/** The style of text that stands in no placeholder, by the master whose theme the deck has. */
 export function plainRunStyle(deck: PptxDocument): PptxRunStyle {
-  const own = deck.masters?.[0]?.textStyles?.other[0]?.run
+  const master = deck.masters?.find(({ theme }) => theme && theme === deck.theme) ?? deck.masters?.[0]
+  const own = master?.textStyles?.other[0]?.run
   if (own?.color) return own
   return {
     fontSize: 18,
