@@ -481,6 +481,25 @@ describe('comments', () => {
     expect(latin1(save())).toContain('/Helv 6 Tf')
   })
 
+  it('leave written words as they stood, also on a page that was turned since', () => {
+    const { ask, save } = openPdf(
+      pdfOf([
+        '<</Type/Catalog/Pages 2 0 R>>',
+        '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+        '<</Type/Page/Parent 2 0 R/Rotate 90/Annots[4 0 R]>>',
+        '<</Type/Annot/Subtype/FreeText/Rect[10 10 100 30]/Contents(Old)/AP<</N 5 0 R>>>>',
+        streamOf('', '/Subtype/Form/BBox[0 0 90 20]'),
+      ]),
+    )
+    const [{ id }] = ask('editingSnapshot').annotations
+    ask('edit', { edits: { annotations: [{ operation: 'update', id, contents: 'New' }] }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const words = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0]!)!
+    const look = file.get(file.dict(words.raw('AP'))!.raw('N')) as PdfStream
+    expect(latin1(look.data)).toContain('Tj')
+    expect(look.dict.has('Matrix')).toBe(false)
+  })
+
   it('mark only the lines of the text', () => {
     const { ask, save } = openPdf(samplePdf())
     const rects = [

@@ -3,12 +3,14 @@ import {
   type Box,
   dateString,
   isDict,
+  matrixOf,
   type NormalizedRect,
   PageGeometry,
   PdfDict,
   type PdfFile,
   PdfName,
   PdfRef,
+  PdfStream,
   type PdfValue,
   readBox,
   textOf,
@@ -16,7 +18,7 @@ import {
   assertAllowed,
 } from '@/kernels/pdf-core'
 import { lettersOn } from '@/pdf/model'
-import { colorParts, number, numbers } from '../drawing'
+import { colorParts, number, numbers, type Rotation } from '../drawing'
 import { hexColor, parseDefaultAppearance, toRgb } from '../form/default-appearance'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
@@ -324,12 +326,20 @@ class AnnotationEditor {
       type,
       color,
       box,
-      rotation: geometry.rotation,
+      rotation: (type === 'FreeText' ? this.turnOf(dict) : undefined) ?? geometry.rotation,
       letters: lettersOf(geometry),
       contents: textOf(file.get(dict.raw('Contents'))),
       ...(isMarkup(type) && { stretches: stretches(file, dict, geometry, box) }),
     }
     file.set(ref, dict.copy({ AP: PdfDict.of({ N: file.add(drawAnnotation(look, this.fonts)) }) }))
+  }
+
+  /** Words keep their direction, also on a page that was turned after they had been written. */
+  private turnOf(dict: PdfDict): Rotation | undefined {
+    const look = this.file.get(this.file.dict(dict.raw('AP'))?.raw('N') ?? null)
+    if (!(look instanceof PdfStream)) return undefined
+    const [a, b] = matrixOf(this.file, look.dict.raw('Matrix'))
+    return (((Math.round(Math.atan2(b, a) / (Math.PI / 2)) + 4) % 4) * 90) as Rotation
   }
 
   /** The rectangle, and with it all coordinates of what is drawn in it. */
