@@ -838,7 +838,7 @@ export class DocumentEdit {
       const left = this.paragraph(id)
       const next = this.neighbour(id, 'after')
       if (next?.type === 'paragraph') {
-        this.replace({ ...next, children: [...left.children, ...next.children] })
+        this.replace(withEndOf({ ...next, children: [...left.children, ...next.children] }, left))
         this.removeBlocks([id])
       } else this.replace({ ...left, markRevision: this.struckEnd(id, left.markRevision) })
     }

@@ -271,6 +271,18 @@ test('a paragraph that one person inserted keeps their look when what another ma
   expect(kernel.document.blocks[1]).toMatchObject({ format: { alignment: 'center' } })
 })
 
+test('a paragraph looks as before when its new look, a line below it and the loss of its text are rejected', () => {
+  const kernel = openDocument(start)
+  const tracked = { intents: [{ tracked: true }] }
+  const blockIds = [ids(kernel)[0]!]
+  run(kernel, { type: 'paragraph.format', blockIds, format: { alignment: 'right' } }, tracked)
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 7) }, tracked)
+  run(kernel, { type: 'paragraph.delete', blockIds }, tracked)
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['One two', 'three', 'four'])
+  expect(kernel.document.blocks[0]).not.toMatchObject({ format: { alignment: 'right' } })
+})
+
 test('a struck cell in which somebody has begun a line comes back when all is rejected', () => {
   const by = (name: string, author: string) => `<w:${name} w:id="1" w:author="${author}" w:date="2026-01-01T00:00:00Z"`
   const end = (mark: string) => `<w:pPr><w:rPr>${mark}/></w:rPr></w:pPr>`
