@@ -25,10 +25,10 @@ function placesOf(file: PdfFile, annotation: PdfDict): readonly (readonly number
     return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)] as const
   })
   const box = readBox(file, annotation.raw('Rect'))
-  const isLine = lines.length > 0 || file.name(annotation.raw('Subtype')) === 'Link'
+  const isLine = lines.length > 0 || ['Link', 'Widget'].includes(file.name(annotation.raw('Subtype')) ?? '')
   return (lines.length || !box ? lines : [box]).map(([left, bottom, right, top]) => {
     const [width, height] = [right - left, top - bottom]
-    const x = Math.min(isLine && width < height ? 3 : 0.5, width / 6)
+    const x = Math.min(isLine && width <= height ? 3 : 0.5, width / 6)
     const y = Math.min(isLine && width >= height ? 3 : 0.5, height / 6)
     return [left + x, bottom + y, right - x, top - y]
   })

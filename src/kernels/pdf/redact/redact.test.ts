@@ -193,6 +193,8 @@ it.each([
   ['a remark on the line above', '/Subtype/Highlight/Rect[10 58 100 70]/QuadPoints[10 70 100 70 10 58 100 58]', true],
   ['a remark on other words', '/Subtype/Highlight/Rect[10 40 190 70]/QuadPoints[100 60 190 60 100 48 190 48]', true],
   ['a remark on a marked word', '/Subtype/Highlight/Rect[10 48 60 60]', false],
+  ['a tick beside', '/Subtype/Widget/FT/Btn/Rect[85 48 93 56]', true],
+  ['a marked tick', '/Subtype/Widget/FT/Btn/Rect[80 48 88 56]', false],
   ['a link below', '/Subtype/Link/Rect[10 35 100 47]/A<</S/URI/URI(Ones)>>', true],
 ])('knows %s from what a region covers', (_, entries, isLeft) => {
   const { all } = redacted({ page: '/Annots[8 0 R]', more: [`<<${entries}/Contents(Remark)>>`] })
