@@ -596,7 +596,7 @@ test.each([
   await expect.poll(shown).toBe(expected)
 })
 
-test('two quick corrections leave the letters between them alone', async () => {
+test('two quick corrections leave the letters between them alone, and are taken back one by one', async () => {
   const { wrapper, text, runs } = await open()
   const [slide] = wrapper.vm.getDocument()!.slides
   const ranges = [{ paragraphIndex: 0, startOffset: 2, endOffset: 5 }]
@@ -611,6 +611,14 @@ test('two quick corrections leave the letters between them alone', async () => {
         .join(''),
     )
     .toBe('A Ha*rbo*ur!')
+  const written = () =>
+    runs()
+      .map((run) => run.text)
+      .join('')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(written).toBe('Harbour!')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(written).toBe('Harbour')
 })
 
 test('who comes late to a shared presentation begins with what the others have', async () => {

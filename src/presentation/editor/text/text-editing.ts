@@ -570,12 +570,12 @@ export function useTextEditing(
     writeElsewhere()
   }
 
-  /** What is typed at the next place would be taken for a part of what was typed here, and look like that. */
+  /** What is typed at the next place would be taken for a part of what was typed here, look like that and leave with it. */
   function writeElsewhere() {
     if (!typedTo || JSON.stringify(range.value?.to) === JSON.stringify(typedTo)) return
     clearTimeout(pause)
     if (isPressed) pause = setTimeout(flush, STEP_PAUSE)
-    else flush()
+    else rest()
   }
 
   /** What is typed over whole paragraphs doesn't become the beginning of the next one. */
