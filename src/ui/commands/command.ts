@@ -32,7 +32,7 @@ export type CommandFacts<Editor> = {
   readonly isOn?: (editor: Editor) => boolean
   /** It takes something away. */
   readonly isDanger?: boolean
-  /** Ribbon, menus and keys offer it, but neither the list of commands nor the host's. */
+  /** Ribbon, menus and keys offer it, and people find it by its name; it stands in no list, nor in the host's. */
   readonly isUnlisted?: boolean
 } & (
   | { readonly run: (editor: Editor) => unknown; readonly children?: (editor: Editor) => CommandMenu<Editor> }

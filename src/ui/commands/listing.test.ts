@@ -26,6 +26,24 @@ test('editors share the list of their host, but no command reaches the document 
   expect(first.undo).toHaveBeenCalledOnce()
 })
 
+test('commands that nobody has in a list are found by their names, but not by hosts', async () => {
+  const run = vi.fn<() => void>()
+  const table = commandTables()({
+    'edit.undo': { text: 'common.retry', run },
+    'insert.note': { text: 'common.open', isUnlisted: true, run },
+    'insert.pasted': { text: () => 'text of the moment', isUnlisted: true, run },
+  })
+  const unlisted = shallowRef<() => EditorCommandRegistry>()
+  const document = { props: {}, i18n, format: 'docx', unlisted }
+  const listed = effectScope().run(() => useListedCommands(document, { i18n }, table))!.value
+  const more = unlisted.value!()
+  const idsOf = (query: string) => listed.search(query, 50, {}, [more]).map(({ id }) => id)
+  expect([listed.list().length, listed.search('open').length]).toEqual([1, 0])
+  expect([idsOf('open'), idsOf('text of')]).toEqual([['docx.insert.note'], []])
+  await more.run('docx.insert.note')
+  expect(run).toHaveBeenCalledOnce()
+})
+
 test('people can read all keys, whether or not their commands are listed', () => {
   const run = vi.fn<() => void>()
   const table = commandTables()({

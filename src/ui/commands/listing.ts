@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { type EditorI18nHolder, type TextIn, useEditorI18n } from '@/ui/base'
 import { type Command, type CommandEditor, type CommandTable, commandText, runCommand, whyNot } from './command'
 import { type CommandRegistration, EditorCommandRegistry } from './registry'
@@ -10,6 +10,8 @@ export interface ListedDocument {
   readonly i18n: EditorI18nHolder
   /** The first part of the names that hosts know. */
   readonly format: string
+  /** Gives those that are found when somebody searches for them, though neither people nor hosts have them in a list. */
+  readonly unlisted?: ShallowRef<(() => EditorCommandRegistry) | undefined>
 }
 
 /**
@@ -46,35 +48,45 @@ const fullTextOf = <Editor extends CommandEditor>(editor: Editor, command: Comma
 const categoryOf = (own: EditorI18nHolder, { id }: { readonly id: string }): string =>
   own.value.t(`commandPalette.category.${id.split('.')[0] as TextIn<'commandPalette.category'>}`)
 
-/** Lists all commands of the table but the unlisted ones. */
+/** Lists all commands of the table but the unlisted ones, which are only found by their names. */
 export function useListedCommands<Editor extends CommandEditor>(
   document: ListedDocument,
   editor: Editor,
   table: CommandTable<Editor>,
 ): ComputedRef<EditorCommandRegistry> {
-  const { i18n, format } = document
+  const { i18n, format, unlisted } = document
   const own = useEditorI18n(paletteTexts)
-  return useRegistrations(document, () =>
-    Object.values(table)
-      .filter(({ run, isUnlisted }) => run && !isUnlisted)
-      .map((command): CommandRegistration => {
-        const { id, hint, icon, keys = [], keywords } = command
-        return {
-          descriptor: {
-            id: `${format}.${id}`,
-            label: fullTextOf(editor, command),
-            category: categoryOf(own, command),
-            format,
-            ...(icon && { icon }),
-            ...(hint && { description: i18n.value.t(hint) }),
-            ...(keys[0] && { shortcut: keys[0] }),
-            ...(keywords && { keywords: keywords.split(', ') }),
-          },
-          availability: () => whyNot(editor, command) ?? true,
-          run: () => runCommand(editor, command),
-        }
-      }),
-  )
+  const registrationOf = (command: Command<Editor>): CommandRegistration => {
+    const { id, hint, icon, keys = [], keywords } = command
+    return {
+      descriptor: {
+        id: `${format}.${id}`,
+        label: fullTextOf(editor, command),
+        category: categoryOf(own, command),
+        format,
+        ...(icon && { icon }),
+        ...(hint && { description: i18n.value.t(hint) }),
+        ...(keys[0] && { shortcut: keys[0] }),
+        ...(keywords && { keywords: keywords.split(', ') }),
+      },
+      availability: () => whyNot(editor, command) ?? true,
+      run: () => runCommand(editor, command),
+    }
+  }
+  const runnable = Object.values<Command<Editor>>(table).filter(({ run }) => run)
+  if (unlisted) {
+    const found = computed(() => {
+      const registry = new EditorCommandRegistry()
+      for (const command of runnable) {
+        // Texts that depend on what is selected make sense in its menus only.
+        const hasName = command.fullText !== undefined || typeof command.text === 'string'
+        if (command.isUnlisted && hasName) registry.register(registrationOf(command))
+      }
+      return registry
+    })
+    unlisted.value = () => found.value
+  }
+  return useRegistrations(document, () => runnable.filter(({ isUnlisted }) => !isUnlisted).map(registrationOf))
 }
 
 /** Keys and what they do, for people to read. */

@@ -66,15 +66,28 @@ export class EditorCommandRegistry {
     return format === undefined ? all : all.filter(({ descriptor }) => descriptor.format === format)
   }
 
-  /** The best first; among equals those that ran last. */
-  search(query: string, limit = 50, filter: CommandFilter = {}): EditorCommand[] {
+  has(id: string): boolean {
+    return this.registrations.has(id)
+  }
+
+  private matches(query: string, filter: CommandFilter) {
     const order = new Map(this.recentIds.map((id, index) => [id, index]))
-    return this.admitted(filter)
-      .flatMap((registration) => {
-        const score = commandScore(registration.descriptor, query)
-        const recency = order.get(registration.descriptor.id) ?? RECENT_LENGTH
-        return score === undefined ? [] : [{ registration, score, recency }]
-      })
+    return this.admitted(filter).flatMap((registration) => {
+      const score = commandScore(registration.descriptor, query)
+      const recency = order.get(registration.descriptor.id) ?? RECENT_LENGTH
+      return score === undefined ? [] : [{ registration, score, recency }]
+    })
+  }
+
+  /** The best first; among equals those that ran last. The commands of `others` are found, too. */
+  search(
+    query: string,
+    limit = 50,
+    filter: CommandFilter = {},
+    others: readonly EditorCommandRegistry[] = [],
+  ): EditorCommand[] {
+    return [this.matches(query, filter), ...others.map((registry) => registry.matches(query, filter))]
+      .flat()
       .toSorted(
         (a, b) =>
           a.score - b.score ||

@@ -22,6 +22,7 @@ import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@
 import { claimKeys, type QuickAccessItem, type StatusBarItem } from '@/ui/shell'
 import {
   type EditorCommandContext,
+  type EditorCommandRegistry,
   type EditorFindSource,
   handleCommandPaletteShortcut,
   type HistoryTarget,
@@ -149,6 +150,8 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   readonly historyMenu: ReturnType<typeof useHistoryMenu>
   readonly finder: ReturnType<typeof useFindReplace>
   readonly isPaletteOpen: Ref<boolean>
+  /** What the list of commands finds besides those that it shows. */
+  readonly unlisted: ShallowRef<(() => EditorCommandRegistry) | undefined>
   readonly paletteContext: ComputedRef<EditorCommandContext>
   readonly titleItems: ComputedRef<readonly QuickAccessItem[]>
   chooseTitleItem(item: Pick<QuickAccessItem, 'id'>): void
@@ -323,6 +326,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     historyMenu: useHistoryMenu(shallowRef(ports.history), { readonly: isReadOnly, revision: ports.revision }),
     finder: useFindReplace(computed(ports.findSource), { readonly: isReadOnly }),
     isPaletteOpen,
+    unlisted: shallowRef(),
     paletteContext: computed(() => ({
       format,
       documentId: props.documentId?.trim() || props.fileName || '',

@@ -6,6 +6,7 @@ const canLink: WordCondition = ({ canInsertLink }) => canInsertLink.value || 'do
 const region = (kind: 'header' | 'footer', icon: IconName): WordFacts => ({
   text: `docx.insert.${kind}`,
   icon,
+  keywords: 'page number',
   can: [isLoaded, takesText],
   run: ({ openHeaderFooter }) => openHeaderFooter(kind),
 })

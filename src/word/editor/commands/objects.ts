@@ -128,7 +128,7 @@ export const elementCommands = {
       'edit.drawingElements': {
         text: 'docx.drawing.editElements',
         icon: 'pane-shape',
-        can: [takesText],
+        can: [takesText, isObject],
         isOn: ({ openDrawing }) => openDrawing.value !== undefined,
         run: ({ openDrawing, openDrawingElements, closeDrawingElements }) =>
           openDrawing.value ? closeDrawingElements() : openDrawingElements(),
@@ -178,6 +178,10 @@ const matrix = (type: MatrixEdit, text: TextIn<'equation.matrix'>, icon: IconNam
   run: ({ editSelectedMatrix }) => editSelectedMatrix(type),
 })
 /** For the matrix with the caret. */
+const isEquation: WordCondition = ({ selectedMath }) => !!selectedMath.value || 'docx.cannot.nothingSelected'
+const isInMatrix: WordCondition = ({ selectedMatrixContext }) =>
+  !!selectedMatrixContext.value || 'docx.cannot.nothingSelected'
+
 export const matrixCommands = wordCommands(
   {
     'insert.matrixRow': matrix('matrix.insertRow', 'insertRow', 'row-add'),
@@ -185,7 +189,7 @@ export const matrixCommands = wordCommands(
     'edit.deleteMatrixRow': matrix('matrix.deleteRow', 'deleteRow', 'trash'),
     'edit.deleteMatrixColumn': matrix('matrix.deleteColumn', 'deleteColumn', 'trash'),
   },
-  { can: [takesText, isEditable], isUnlisted: true },
+  { can: [takesText, isEditable, isInMatrix], isUnlisted: true },
 )
 export const equationCommands = {
   ...matrixCommands,
@@ -194,13 +198,13 @@ export const equationCommands = {
       'edit.equation': {
         text: 'equation.edit',
         icon: 'editor',
-        can: [takesText, isEditable],
+        can: [takesText, isEditable, isEquation],
         run: ({ openEquationDialog }) => openEquationDialog(),
       },
       'format.displayedEquation': {
         text: 'equation.display',
         icon: 'align-center',
-        can: [takesText],
+        can: [takesText, isEquation],
         isOn: ({ selectedMath }) => selectedMath.value?.display === true,
         run: ({ selectedMath, setEquationDisplay }) => setEquationDisplay(selectedMath.value?.display !== true),
       },

@@ -148,6 +148,13 @@ const hasBorder = ({ pageSection }: DocxEditorController) => pageSection.value.p
 /** How the pages of a section look. */
 export const pageCommands = wordCommands(
   {
+    'format.pageSetup': {
+      text: 'docx.layout.pageSetup',
+      icon: 'page-margins',
+      keywords: 'landscape, portrait, orientation, margins, page size, columns',
+      can: [isLoaded, takesText, hasPanel('format')],
+      run: ({ openDock }) => openDock('format'),
+    },
     'format.watermark': {
       text: 'docx.layout.watermark',
       icon: 'watermark',
@@ -203,7 +210,10 @@ export const paragraphCommands = {
       'format.increaseIndent': indented(18),
       'format.bullets': { ...list('bullet', 'bullet-list'), keys: ['Ctrl+Shift+L'] },
       'format.numbering': list('numbering', 'numbered-list'),
-      'format.multilevel': list('multilevel', 'multilevel-list'),
+      'format.multilevel': {
+        ...list('multilevel', 'multilevel-list'),
+        keywords: 'heading numbers, number headings, outline numbers',
+      },
       'format.heading1': heading(1),
       'format.heading2': heading(2),
       'format.heading3': heading(3),
