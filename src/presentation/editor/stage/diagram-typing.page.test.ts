@@ -230,6 +230,28 @@ test('on a selected diagram a click on words puts the caret there, and one besid
   await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask people!', 'Swim'])
 })
 
+test('words typed after the first click on a diagram come to where that was', async () => {
+  const deck = Deck.create()
+  const items = ['Text', 'Text', 'Swim'].map((text) => ({ text }))
+  deck.run({ type: 'addSmartArt', slideId: '256', layout: 'process1', items, x: 40, y: 40, width: 500, height: 300 })
+  const stage = await openDeck(deck)
+  const lines = () => Array.from(stage.element().querySelectorAll('.qrn-kit-pptx-part p'))
+  await expect.poll(() => lines().length).toBe(3)
+  for (const [index, typed] of [
+    [1, 'Rest'],
+    [2, 'oo'],
+  ] as const) {
+    const words = lines()[index]!.querySelector('span')!.getBoundingClientRect()
+    const around = stage.element().getBoundingClientRect()
+    const x = words.left - around.left + words.width / 2
+    await stage.click({ position: { x, y: words.top - around.top + words.height / 2 } })
+    await expect.poll(() => page.getByText('1 selected').query()).toBeTruthy()
+    await userEvent.keyboard(`${typed}{Escape}{Escape}{Escape}`)
+    await expect.poll(() => page.getByText('No selection').query()).toBeTruthy()
+  }
+  expect(lines().map(({ textContent }) => textContent)).toEqual(['Text', 'Rest', expect.stringMatching(/^S.*oo.*m$/)])
+})
+
 test('a shape of a diagram whose words were deleted is found by a click, and is filled in or removed alone', async () => {
   const deck = Deck.create()
   const box = { x: 40, y: 40, width: 500, height: 300 }
