@@ -544,6 +544,31 @@ test.each(['revision.accept', 'revision.reject'] as const)(
   },
 )
 
+test.each<[string, (table: TableBlock) => DocxCommand]>([
+  ['writes in another row', ({ rows }) => writing({ rows: rows.slice(-1) } as unknown as TableBlock)],
+  ['makes another row', newRow],
+  ['makes a column', newColumn],
+  ['changes its looks', centred],
+])('a new row can be rejected while somebody else %s', async (_, command) => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const row = '<w:tr><w:tc><w:p/></w:tc></w:tr>'
+  const source = openDocument(`<w:tbl><w:tblGrid><w:gridCol w:w="3000"/></w:tblGrid>${row}${row}</w:tbl><w:p/>`).save()
+  const told: unknown[] = []
+  const options = { leases: { onRollback: (rollback: LeaseRollback) => void told.push(rollback) } }
+  const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, options)))
+  const [ann, bob] = people.map(({ controller }) => controller) as [WordEditorController, WordEditorController]
+  const tableOf = (one: WordEditorController) => one.getDocument().blocks[0] as TableBlock
+  ann.execute({ type: 'tracking.set', enabled: true })
+  ann.execute(newRow(tableOf(ann)))
+  await service.settle(...people)
+  const [change] = ann.getDocument().revisions
+  ann.execute({ type: 'revision.reject', revisionIds: [change!.id] })
+  bob.execute(command(tableOf(bob)))
+  await service.settle(...people)
+  for (const one of [ann, bob]) expect(one.getDocument().revisions.map(({ id }) => id)).not.toContain(change!.id)
+  expect(told).toEqual([])
+})
+
 test('tracked typing that went together can be undone', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
   const source = openDocument(body('One')).save()

@@ -1,6 +1,7 @@
 import { changesBetween } from '@/text/differences'
 import {
   blockIdOfParaId,
+  changesOfMark,
   commandRow,
   contentControlText,
   type DocxCommand,
@@ -13,6 +14,7 @@ import {
   paragraphsOf,
   paragraphText,
   resolveWriteCapabilities,
+  type TableCell,
   tableCellGrid,
   type TableRow,
   type TextRange,
@@ -125,7 +127,11 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
   // Whoever steps back elsewhere, or answers other fields, leaves an answer alone.
   if (isFilling) return theirs.intents.every((intent) => fieldOf(intent) === undefined || !fields.has(fieldOf(intent)))
   const isAboutWords = (intent: Intent) => TEXTUAL.has(intent.command.type) || decidesSome(intent)
-  if (mine.intents.some(decidesSome)) return [...mine.intents, ...theirs.intents].every(isAboutWords)
+  if (mine.intents.some(decidesSome)) {
+    const leavesChanges = (intent: Intent) =>
+      isAboutWords(intent) || isAmongWords(intent) || KEEPS_CELLS.has(intent.command.type)
+    return mine.intents.every(isAboutWords) && theirs.intents.every(leavesChanges)
+  }
   // What restores paragraphs has to know all of them.
   const isNear = ({ command }: Intent) =>
     OF_TABLES.has(command.type) ||
@@ -284,17 +290,24 @@ function textGone(command: DocxCommand, document: WordDocument): string | undefi
 }
 
 /**
- * What stands in tracked changes, and in the tables whose structure they change: nobody decides about words that they
+ * What stands in tracked changes, and in the rows and cells that come or go by them: nobody decides about words that they
  * haven't seen.
  */
 function textDecided({ revisionIds = [] }: Decision, document: WordDocument): string {
-  const textsOf = (blocks: readonly WordBlock[]) => paragraphsOf({ blocks }).map(paragraphText)
-  const texts = new Map(
-    document.revisions.map(({ id, table }) => {
-      const changed = table && revisionIds.includes(id) ? findTable(document, table.tableId) : undefined
-      return [id, changed ? textsOf([changed]) : []] as const
-    }),
+  const textsOf = (cells: readonly TableCell[]) => cells.flatMap(paragraphsOf).map(paragraphText).filter(Boolean)
+  const texts = new Map(document.revisions.map(({ id }) => [id, [] as string[]]))
+  const addPart = ({ revision }: Pick<TableRow, 'revision'>, cells: readonly TableCell[]) => {
+    for (const { id } of changesOfMark(revision)) if (revisionIds.includes(id)) texts.get(id)?.push(...textsOf(cells))
+  }
+  const tables = new Set(
+    document.revisions.flatMap(({ id, table }) => (table && revisionIds.includes(id) ? [table.tableId] : [])),
   )
+  for (const tableId of tables) {
+    for (const row of findTable(document, tableId)?.rows ?? []) {
+      addPart(row, row.cells)
+      for (const cell of row.cells) addPart(cell, [cell])
+    }
+  }
   for (const { children } of paragraphsOf(document)) {
     walkNodes(children, (node) => {
       if (node.type === 'revision') texts.get(node.revisionId)?.push(inlineText(node.children))
