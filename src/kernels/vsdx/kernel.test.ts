@@ -2434,6 +2434,20 @@ test('lines with labels at their ends are connectors, in groups too, and follow 
   expect(lineCopy).not.toHaveProperty('toShapeId')
 })
 
+test('shapes keep their numbers when they become members of a group', () => {
+  const drawing = open()
+  const box = { kind: 'shape', shapeType: 'rect', x: 0, y: 0, width: 50, height: 50, zIndex: 0 }
+  const [first, second] = [71, 72].map((number) => ({ ...box, id: `shape-${number}`, sourceShapeId: -number }))
+  const add = (element: object) => drawing.apply({ type: 'element.add', pageId: 0, element })
+  add(first!)
+  // As a draft.
+  drawing.reopened()
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-71'] })
+  add({ ...box, id: 'shape-70', sourceShapeId: -70, children: [first, second] })
+  const { children } = drawing.reopened().page.elements.at(-1) as VsdxShape
+  expect(children!.map(({ id }) => id)).toEqual(['shape-71', 'shape-72'])
+})
+
 test.each([
   ['image/emf', 'ForeignType="EnhMetaFile"'],
   ['image/jpeg', 'ForeignType="Bitmap" CompressionType="JPEG"'],

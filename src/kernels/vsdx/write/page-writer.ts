@@ -118,10 +118,11 @@ export class PageWriter {
     return number
   }
 
-  private numberOfMember({ sourceShapeId }: VsdxElement): number {
+  private numberOfMember({ id, sourceShapeId }: VsdxElement): number {
     // Only those made here have numbers that nobody else has.
     if (sourceShapeId >= 0) return this.newNumber(sourceShapeId)
-    let number = this.memberNumbers.get(sourceShapeId)
+    // It may have stood on the page by itself.
+    let number = this.memberNumbers.get(sourceShapeId) ?? this.ports.numbers.get(id)
     if (number === undefined) this.memberNumbers.set(sourceShapeId, (number = this.newNumber(-sourceShapeId)))
     return number
   }
