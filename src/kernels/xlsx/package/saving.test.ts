@@ -406,6 +406,21 @@ test('deleted texts are gone from the file', () => {
   expect(cellsOf(OpenWorkbook.open(new Uint8Array(bytes), CLOCK))).toEqual({ A3: 'shared' })
 })
 
+test('a copied note of a file has a box with a number of its own', () => {
+  const workbook = workbookOf(cells)
+  change(workbook, { type: 'note.set', sheet, address: 'A1', note: 'Note' })
+  const again = reopen(workbook)
+  const copied = { sourceSheet: sheet, sourceRange: 'A1', targetSheet: sheet }
+  change(
+    again,
+    { type: 'range.copy', ...copied, targetRange: 'A5' },
+    { type: 'range.copy', ...copied, targetRange: 'C7' },
+  )
+  const drawing = new TextDecoder().decode(readZip(again.save()).get('xl/drawings/vmlDrawing1.vml')!.bytes())
+  const ids = Array.from(drawing.matchAll(/<v:shape id="([^"]*)"/g), ([, id]) => id)
+  expect([ids.length, new Set(ids).size]).toEqual([3, 3])
+})
+
 test('notes that go to another sheet keep their authors', () => {
   const workbook = reopen(workbookOf(cells))
   change(workbook, { type: 'note.set', sheet, address: 'A1', note: 'Note' })

@@ -278,9 +278,15 @@ function writeBoxes(drawing: string, boxes: readonly NoteBox[]): string {
     if (row !== undefined && column !== undefined) old.set(cellName(Number(row), Number(column)), shape)
     return ''
   })
+  const used = new Set<string>()
   const shapes = boxes.map(({ row, column, former }) => {
     const shape = former === undefined ? undefined : old.get(former)
-    return shape ? moveBox(shape, row, column) : newBox(++highest, row, column)
+    if (!shape) return newBox(++highest, row, column)
+    const moved = moveBox(shape, row, column)
+    // A copied note has the box of the first one, under a number of its own.
+    const isCopy = used.has(shape)
+    used.add(shape)
+    return isCopy ? moved.replace(/_x0000_s\d+/g, `_x0000_s${++highest}`) : moved
   })
   const end = rest.lastIndexOf('</')
   return rest.slice(0, end) + shapes.join('') + rest.slice(end)
