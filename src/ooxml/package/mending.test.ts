@@ -4,6 +4,7 @@ import { writeZip } from '../zip/writer'
 import { mendPackage, openWithMending } from './mending'
 import { OpenXmlPackage } from './open-package'
 import { PackageEditor } from './package-editor'
+import { isWellFormed } from './readable-part'
 
 const OFFICE = 'http://schemas.openxmlformats.org'
 const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml'
@@ -214,9 +215,16 @@ test.each([
   expect(file.mainPart).toBe(main)
   const links = file.loadRelationships(main)
   const listed = Array.from(file.load(main)!.matchAll(/r:id="([^"]*)"/g), ([, id]) => id!)
-  expect(listed.map((id) => links.find((one) => one.id === id)?.partPath)).toEqual(
+  const parts = listed.map((id) => links.find((one) => one.id === id)?.partPath)
+  expect(parts.filter((part) => !part?.includes('Master'))).toEqual(
     [1, 2, 10].map((number) => `${content}${number}.xml`),
   )
+  if (!main.startsWith('ppt')) return
+  // Texts of slides have their places from there.
+  const master = file.relatedPart(file.relatedPart(`${content}1.xml`, 'slideLayout')!, 'slideMaster')!
+  expect(file.load(master)).toContain('<a:off ')
+  expect(file.relatedPart(main, 'slideMaster')).toBe(master)
+  expect(isWellFormed(file.load(file.relatedPart(master, 'theme')!)!)).toBe(true)
 })
 
 test('a package without its main part names that part', async () => {

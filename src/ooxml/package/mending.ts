@@ -4,7 +4,7 @@ import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
 import { beginListAnew, listLostContents, missingList } from './lost-contents'
-import { replaceLostLayouts } from './lost-layouts'
+import { replaceLostLayouts, replaceLostMaster } from './lost-layouts'
 import { lostLinks } from './lost-links'
 import { lostTypes } from './lost-types'
 import { PackageEditor } from './package-editor'
@@ -86,6 +86,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     editor.write(links.path, links.text)
     parts.push(links.path)
   }
+  if (found.mainPart !== undefined && replaceLostMaster(editor, found.mainPart)) parts.push(found.mainPart)
   listLostContents(editor, found, parts)
   const missing = forgetMissingParts(editor)
   parts.push(...(isWhole ? missing : ['/']))
