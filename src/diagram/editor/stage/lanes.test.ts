@@ -175,7 +175,8 @@ test.each([
   ['by its lower edge', { y: 100, height: 80 }, { y: 100, height: 80, step: 120 }],
   ['too far from above', { y: 170, height: 30 }, { y: 136, height: 64, step: 148 }],
   ['too far from below', { y: 100, height: 30 }, { y: 100, height: 64, step: 112 }],
-])('a lane that is made shallower %s keeps its steps', (_, next, expected) => {
+  ['too short', { width: 60 }, { width: 132, step: 120 }],
+])('a lane that is made smaller %s keeps its steps', (_, next, expected) => {
   const lane = (id: string, y: number) => shape(id, 'crossFunctionalSwimlane', 10, y, 480, 100)
   const elements = [lane('a', 0), lane('b', 100), shape('step', 'rect', 100, 120, 30, 40)]
   const page = { id: 0, name: '', width: 500, height: 500, isBackground: false, elements }

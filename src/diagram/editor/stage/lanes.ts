@@ -259,24 +259,26 @@ export interface LaneRoom {
 /** Less than this, in pixels, comes from reckoning. */
 const NOTHING = 0.01
 
-/** So much of a lane is left around its steps where it gets shallower, unless there was less. */
+/** So much of a lane is left around its steps where it gets smaller, unless there was less. */
 const LEFT_AROUND = 12
 
-/** How deep the steps of a lane reach into it, with what is left around them. Nothing for an empty lane. */
-function stepsWithin(lane: VsdxElement, contents: readonly VsdxElement[], isBelow: boolean) {
-  const [from, size] = isBelow ? (['y', 'height'] as const) : (['x', 'width'] as const)
+/** Where in a lane its steps stand, from above or from the left, with what is left around them. Nothing for an empty lane. */
+function stepsWithin(lane: VsdxElement, contents: readonly VsdxElement[], isFromAbove: boolean) {
+  const [from, size] = isFromAbove ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const boxes = contents.filter((one) => one.kind !== 'connector' && !isDivider(one)).map(boxOf)
   if (!boxes.length) return undefined
   const end = lane[from] + lane[size]
   const first = Math.max(lane[from], Math.min(...boxes.map((box) => box[from])) - LEFT_AROUND)
   const last = Math.min(end, Math.max(...boxes.map((box) => box[from] + box[size])) + LEFT_AROUND)
-  return last > first ? { first, depth: last - first } : undefined
+  return last > first ? { first, last, depth: last - first } : undefined
 }
+
+const SIDES = ['x', 'y', 'width', 'height'] as const
 
 /**
  * The lanes beside those that are resized make room for them and stay as long as they are. All keep what stands on them,
- * where it is as far as that can be: no lane gets shallower than its steps. Nothing for lanes that have none beside them,
- * or that lie apart.
+ * where it is as far as that can be: no lane gets too small for its steps. Nothing for lanes that have none beside them, or
+ * that lie apart.
  */
 function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoom | undefined {
   if (!lanes.length || !lanes.every(isLane)) return undefined
@@ -289,8 +291,21 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
     const [, ...contents] = withLaneContents(page, [lane])
     const own = lanes.indexOf(lane)
     const steps = own < 0 ? undefined : stepsWithin(lane, contents, isBelow)
-    return { lane, contents: contents.map(({ id }) => id), own, steps }
+    return { lane, contents, own, steps }
   })
+  /** Of all the lanes, which are equally long. */
+  const along = stepsWithin(
+    lanes[0]!,
+    row.flatMap(({ contents }) => contents),
+    !isBelow,
+  )
+  const band = laneBand(lanes[0]!)?.depth ?? 0
+  const longEnough = (box: LaneBox): LaneBox => {
+    const [old] = lanes
+    if (!along || box[length] >= old![length]) return box
+    const start = Math.min(box[across], Math.max(old![across], along.first - band))
+    return { ...box, [across]: start, [length]: Math.max(box[across] + box[length], along.last) - start }
+  }
   const dividers = dividersThrough(page, slots, isBelow)
   const foot = footBeyond(page, slots, isBelow)
   const update = ({ id: elementId }: VsdxElement, changes: Partial<LaneBox>): VsdxAction => ({
@@ -301,12 +316,12 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
   })
   return {
     elementIds: [
-      ...row.flatMap(({ lane, contents }) => [lane.id, ...contents]),
+      ...row.flatMap(({ lane, contents }) => [lane, ...contents].map(({ id }) => id)),
       ...dividers.elementIds,
       ...foot.elementIds,
     ],
     actions(wanted) {
-      const next = wanted.map((box, index): LaneBox => {
+      const next = wanted.map(longEnough).map((box, index): LaneBox => {
         const lane = lanes[index]!
         const depth = row.find(({ own }) => own === index)?.steps?.depth ?? 0
         const missing = Math.min(depth, lane[size]) - box[size]
@@ -332,16 +347,15 @@ function roomBesideLanes(page: VsdxPage, lanes: readonly VsdxElement[]): LaneRoo
           resized && steps && resized[size] < lane[size]
             ? Math.max(place, Math.min(place + resized[size] - steps.depth, steps.first + kept)) - steps.first
             : kept
-        const elementIds = resized ? contents : [lane.id, ...contents]
+        const elementIds = (resized ? contents : [lane, ...contents]).map(({ id }) => id)
         const isMoved = Math.abs(way) >= NOTHING && elementIds.length > 0
-        const isDeeper = resized && resized[size] !== wanted[own]![size]
+        const found = resized && { ...resized, [from]: place }
+        const others = found && SIDES.filter((side) => Math.abs(found[side] - wanted[own]![side]) >= NOTHING)
         return [
           ...(isMoved
             ? [{ type: 'elements.move', pageId, elementIds, dx: isBelow ? 0 : way, dy: isBelow ? way : 0 } as const]
             : []),
-          ...(resized && (isDeeper || Math.abs(resized[from] - place) >= NOTHING)
-            ? [update(lane, { [from]: place, ...(isDeeper && { [size]: resized[size] }) })]
-            : []),
+          ...(others?.length ? [update(lane, Object.fromEntries(others.map((side) => [side, found![side]])))] : []),
           ...(isLonger && !resized ? [update(lane, { [across]: box[across], [length]: box[length] })] : []),
         ]
       })
@@ -664,14 +678,13 @@ export function placeForLaneCopy(
   const [last, ...others] = farthest
   const longest = { ...last!, [length]: Math.max(copy[length], lane[length]) }
   const by = copy[length] - lane[length]
+  const growth = growsPage ? growthActions(page, [longest, ...others]) : []
+  // A page that grows to the left or upwards takes the place along with all that is there.
+  const { dx = 0, dy = 0 } = growth.find((one) => one.type === 'elements.move') ?? {}
   return {
-    x,
-    y,
-    actions: [
-      ...moves,
-      ...((by > 0 && longerLaneActions(page, lane, by)) || []),
-      ...(growsPage ? growthActions(page, [longest, ...others]) : []),
-    ],
+    x: x + dx,
+    y: y + dy,
+    actions: [...moves, ...((by > 0 && longerLaneActions(page, lane, by)) || []), ...growth],
     ...(by < 0 && { changes: { [length]: lane[length] } }),
   }
 }
