@@ -95,6 +95,22 @@ test('a text on the page is tapped to correct it', async () => {
   })
 })
 
+test('Enter leads from field to field, whose old text the next letter replaces', async () => {
+  const file = await PDFDocument.create()
+  for (const [index, name] of ['name', 'city'].entries()) {
+    const sheet = file.addPage([300, 200])
+    const field = file.getForm().createTextField(name)
+    field.addToPage(sheet, { x: 20, y: 100, width: 200, height: 20 })
+    if (index) field.setText('Paris')
+  }
+  const { editor } = await open(await file.save())
+  const fields = () => editor.findAll<HTMLInputElement>('[data-pdf-form-control]:enabled').map(({ element }) => element)
+  await expect.poll(() => fields().length).toBe(2)
+  fields()[0]!.focus()
+  await userEvent.keyboard('Ada{Enter}Rome')
+  expect(fields().map(({ value }) => value)).toEqual(['Ada', 'Rome'])
+})
+
 test('a field is shown with its page, not with the room that a flat page has beside it', async () => {
   const file = await PDFDocument.create()
   const sheet = file.addPage([300, 400])
