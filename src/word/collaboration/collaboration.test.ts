@@ -185,6 +185,11 @@ const newRow = ({ id, rows }: TableBlock): DocxCommand => ({
 })
 const newColumn = ({ id }: TableBlock): DocxCommand => ({ type: 'table.column.insert', tableId: id, columnIndex: 1 })
 
+const firstRowGone = ({ id, rows }: TableBlock): DocxCommand => ({
+  type: 'table.row.delete',
+  tableId: id,
+  rowIds: [rows[0]!.id],
+})
 const lastColumnGone = ({ id, rows }: TableBlock): DocxCommand => ({
   type: 'table.column.delete',
   tableId: id,
@@ -259,7 +264,7 @@ test.each<[string, boolean, (table: TableBlock) => DocxCommand]>([
   ['new row', true, newRow],
   ['new column', true, newColumn],
   ['column that goes', true, lastColumnGone],
-  ['row that goes', true, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[0]!.id] })],
+  ['row that goes', true, firstRowGone],
   ['row with new text', false, ({ id, rows }) => ({ type: 'table.row.delete', tableId: id, rowIds: [rows[1]!.id] })],
 ])('one changes a table while another writes in it: %s (%s)', async (_, isMade, command) => {
   const write = ({ rows }: TableBlock): DocxCommand => {
@@ -292,6 +297,8 @@ test.each<[string, TableChange, TableChange, readonly number[]]>([
   ['a row and a column that goes', newRow, lastColumnGone, [3, 1]],
   ['a column that goes and a row', lastColumnGone, newRow, [3, 1]],
   ['a column and one that goes', newColumn, lastColumnGone, [2, 2]],
+  ['a column and a row that goes', newColumn, firstRowGone, [1, 3]],
+  ['a row that goes and a column', firstRowGone, newColumn, [1, 3]],
   ['a row and merged cells', newRow, merged, [3, 1]],
   ['a column and merged cells', newColumn, merged, [2, 3]],
 ])('two change a table at the same time: %s', async (_, first, second, size) => {

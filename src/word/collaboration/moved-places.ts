@@ -264,6 +264,13 @@ function withColumnsNow(command: DocxCommand, madeUpon: WordDocument, document: 
 const columnsOf = ({ columnIndexes, afterColumn = -1, count = 1 }: DocxCommand<'table.column.delete'>) =>
   columnIndexes ?? Array.from({ length: count }, (_, index) => afterColumn + 1 + index)
 
+/** An empty cell, such as one of a new row or column, takes nothing away. */
+const wordsIn = (cells: readonly Pick<TableCell, 'blocks'>[]): string =>
+  cells
+    .map((cell) => paragraphsOf(cell).map(paragraphText).join('\r'))
+    .filter(Boolean)
+    .join('\r')
+
 /** The text that goes with the blocks, rows or columns that a command deletes, or with a field's present answer. */
 function textGone(command: DocxCommand, document: WordDocument): string | undefined {
   let blocks: readonly WordBlock[]
@@ -274,17 +281,13 @@ function textGone(command: DocxCommand, document: WordDocument): string | undefi
   if (command.type === 'paragraph.delete') blocks = command.blockIds.flatMap((id) => findBlock(document, id) ?? [])
   else if (command.type === 'table.row.delete') {
     const rows = findTable(document, command.tableId)?.rows.filter(({ id }) => command.rowIds.includes(id)) ?? []
-    blocks = rows.flatMap(({ cells }) => cells.flatMap((cell) => cell.blocks))
+    return wordsIn(rows.flatMap(({ cells }) => cells))
   } else if (command.type === 'table.delete') blocks = [findTable(document, command.tableId) ?? []].flat()
   else if (command.type === 'table.column.delete') {
     const table = findTable(document, command.tableId)
     const columns = columnsOf(command)
     const cells = table ? tableCellGrid(table).filter(({ columnStart }) => columns.includes(columnStart)) : []
-    // An empty cell in a new row takes nothing away.
-    return cells
-      .map(({ cell }) => paragraphsOf(cell).map(paragraphText).join('\r'))
-      .filter(Boolean)
-      .join('\r')
+    return wordsIn(cells.map(({ cell }) => cell))
   } else return undefined
   return paragraphsOf({ blocks }).map(paragraphText).join('\r')
 }
