@@ -47,3 +47,14 @@ test('diagrams, titles of charts and notes are searched too', () => {
   const texts = findText(saved.model, 'dog', { everywhere: true }).map(({ text }) => text)
   expect(texts).toEqual(['dog', 'No dog', 'dogs', 'One dog', 'Two dogs'])
 })
+
+test('texts in which something was replaced fit their boxes again, each once', () => {
+  const deck = Deck.create()
+  deck.run(
+    { type: 'addTextBox', slideId: '257', text: 'cat and cat' },
+    { type: 'addTextBox', slideId: '257', text: 'dog' },
+  )
+  const hits = findText(deck.model, 'cat').map((hit) => ({ ...hit, by: 'mountain ferry' }))
+  const fits = replacingActions(deck.model, hits).filter(({ type }) => type === 'autoFitBoxToText')
+  expect(fits).toEqual([{ type: 'autoFitBoxToText', slideId: '257', elementIds: [hits[0]!.elementId] }])
+})

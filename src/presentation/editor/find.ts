@@ -1,5 +1,5 @@
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
-import { type EditorAction, paragraphText, type PptxDocument } from '../model'
+import { type EditorAction, fittingActions, paragraphText, type PptxDocument } from '../model'
 import { findText, type TextHit } from '../session'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
@@ -52,13 +52,14 @@ function wholeText(
 }
 
 /**
- * From the last match to the first, so that earlier places stay right. Texts change only where a match stands; cells,
- * notes and the like are written anew as a whole, each time with what was replaced in them before.
+ * From the last match to the first, so that earlier places stay right. Texts change only where a match stands, and fit
+ * their boxes again in the end; cells, notes and the like are written anew as a whole, each time with what was replaced in
+ * them before.
  */
 export function replacingActions(document: PptxDocument, given: readonly TextReplacement[]): readonly EditorAction[] {
   const wholes = new Map<string, readonly string[]>()
   const replacements = given.toSorted((a, b) => b.paragraphIndex - a.paragraphIndex || b.start - a.start)
-  return replacements.flatMap((hit): EditorAction[] => {
+  const written = replacements.flatMap((hit): EditorAction[] => {
     const { slideId, elementId, row, nodeId, part, paragraphIndex, start, end, by } = hit
     if (row === undefined && nodeId === undefined && part === undefined) {
       const place = { slideId, elementId, paragraphIndex }
@@ -74,11 +75,16 @@ export function replacingActions(document: PptxDocument, given: readonly TextRep
     const key = placeOf(hit)
     const lines = wholes.get(key) ?? whole.lines
     const line = lines[paragraphIndex]!
-    const written = lines.with(paragraphIndex, line.slice(0, start) + by + line.slice(end))
-    wholes.set(key, written)
+    const next = lines.with(paragraphIndex, line.slice(0, start) + by + line.slice(end))
+    wholes.set(key, next)
     const isRich = nodeId === undefined && part !== 'chartTitle'
-    return [whole.write(written.map((one) => (isRich ? one.replaceAll('\n', '\v') : one)).join('\n'))]
+    return [whole.write(next.map((one) => (isRich ? one.replaceAll('\n', '\v') : one)).join('\n'))]
   })
+  const changed = new Set(given.map(({ slideId, elementId }) => `${slideId}:${elementId}`))
+  const fits = document.slides.flatMap(({ id, elements }) =>
+    elements.flatMap((one) => (one.type === 'text' && changed.has(`${id}:${one.id}`) ? fittingActions(id, one) : [])),
+  )
+  return [...written, ...fits]
 }
 
 export function createDeckFindSource(
