@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { loadFormatsKernel } from '@/core/kernels'
 import type { EpubBook } from './book'
-import { findTextOccurrence, searchEpubBook } from './search'
+import { findTextOccurrence, searchEpubBook, textFractionAt } from './search'
 
 const pageOf = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
 
@@ -17,6 +17,18 @@ test('a search finds what comes next first, what stands before that in its chapt
   }))
     found.push(`${index}.${occurrence}`)
   expect(found).toEqual(['1.1', '2.0', '2.1', '0.0', '0.1', '1.0'])
+})
+
+test('the place that one reads counts by the text before it, whatever stands there', () => {
+  const page = pageOf('<p>fox</p><hr/><p><img/>, <b>hare</b></p>')
+  const item = { index: 0, href: '0.xhtml', mediaType: 'application/xhtml+xml', linear: true, size: 1 }
+  const book = { spine: [item], readText: () => page } as unknown as EpubBook
+  expect(['0/0:0', '2/2/0:0', '2/2/0:2', '7:0'].map((point) => textFractionAt(book, item, point))).toEqual([
+    0,
+    0.6,
+    0.8,
+    undefined,
+  ])
 })
 
 test('lines that touch in the source are set apart around and in what is found', async () => {

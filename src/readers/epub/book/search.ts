@@ -1,5 +1,6 @@
 import { SLICE_MS, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import { searchFormatsText } from '@/core/kernels'
+import { decodePoint, type EpubPoint } from '../renderer/points'
 import type { BookSpineItem } from './archive'
 import type { EpubBook } from './book'
 import { loadChapterDocument, readChapterText } from './chapter'
@@ -35,6 +36,15 @@ function textOf(book: EpubBook, item: BookSpineItem): string {
   const text = texts.get(item) ?? readChapterText(loadChapterDocument(book, item).body).text
   texts.set(item, text)
   return text
+}
+
+/** How much of a chapter's text stands before a place in it, from 0 to 1. */
+export function textFractionAt(book: EpubBook, item: BookSpineItem, point: EpubPoint): number | undefined {
+  const { body } = loadChapterDocument(book, item)
+  const place = decodePoint(body, point)
+  const { text, nodes } = readChapterText(body)
+  const found = nodes.find(({ node }) => node === place?.node)
+  return found && (found.start + place!.offset) / text.length
 }
 
 /** The matches in the whole book, chapter by chapter; the page stays responsive meanwhile. */

@@ -1,6 +1,6 @@
 import { computed, shallowReactive } from 'vue'
 import type { EpubBook } from '../book/book'
-import { searchEpubBook, type EpubSearchResult } from '../book/search'
+import { searchEpubBook, textFractionAt, type EpubSearchResult } from '../book/search'
 import type { EpubTarget } from '../renderer/reading-order'
 import type { EpubLocation } from '../renderer/renderer'
 import type { ReadPlace } from './headings'
@@ -70,9 +70,12 @@ export function useBookSearch({ book, location, go, clearHit, headingLabelAt, re
   }
 
   function readFrom() {
-    const { index = 0, chapterFraction = 0, pages = 1 } = location() ?? {}
+    const { index = 0, chapterFraction = 0, pages = 1, point } = location() ?? {}
+    const current = book()
+    const item = current?.spine[index]
+    const fraction = item && point !== undefined ? textFractionAt(current!, item, point) : undefined
     // Letters aren't spread evenly over the pages of a chapter.
-    return { index, fraction: Math.max(0, chapterFraction - 2 / pages) }
+    return { index, fraction: fraction ?? Math.max(0, chapterFraction - 2 / pages) }
   }
   /** The match from which one goes on reading; after the last one, the first. */
   function nearest() {
