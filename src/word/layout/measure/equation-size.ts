@@ -15,8 +15,8 @@ export interface EquationSize {
 }
 
 const PX_PER_PT = 96 / 72
-/** Room between a display equation and the lines around it, in ems. The page's style sheet has it too. */
-const DISPLAY_LEADING = 0.17
+/** Room above and below an equation, so that it touches no other line nor those of a table. Ems, as in the style sheet. */
+const LEADING = { display: 0.085, inText: 0.15 }
 
 /** The room of an equation as the page draws it in a line of so many pixels. A display equation has its line to itself. */
 export function equationSize(
@@ -44,7 +44,9 @@ export function equationSize(
     measured(markup, (math, foot) => {
       const { width, height, bottom } = math.getBoundingClientRect()
       if (height === 0) return estimate
-      return display ? { width, height: height + DISPLAY_LEADING * size } : { width, height, depth: bottom - foot }
+      if (display) return { width, height: height + 2 * LEADING.display * size }
+      const leading = LEADING.inText * size
+      return { width, height: height + 2 * leading, depth: bottom - foot + leading }
     })
   const markup = renderMathAstMathMl(ast)
   const key = JSON.stringify([markup, size, fontFamily, display])
