@@ -157,6 +157,8 @@ export function changeDetails(
 }
 
 const DRESSES: ReadonlySet<string> = new Set([
+  'applyDeckLayout',
+  'applySlideLayout',
   'restyleDeck',
   'updateSlideBackground',
   'updateSlideSize',

@@ -388,6 +388,12 @@ test.each<[one: string, other: string, first: EditorAction, second: EditorAction
     { type: 'insertTableRows', ...onTable, index: 1 },
   ],
   [
+    'chooses a layout',
+    'makes a title bold',
+    { type: 'applySlideLayout', slideId: '256', layout: 'twoContent' },
+    { type: 'updateTextStyle', slideId: '256', elementIds: ['256.2'], bold: true },
+  ],
+  [
     'moves a legend',
     'types numbers',
     { type: 'updateChartFormat', ...onChart, legendPosition: 't' },
