@@ -10,6 +10,7 @@ import './RibbonPopoverPanel.vue'
 import UiColorPicker from './UiColorPicker.vue'
 import UiEditorFileSection from './UiEditorFileSection.vue'
 import UiFileButton from './UiFileButton.vue'
+import UiFontPicker from './UiFontPicker.vue'
 import UiFontRibbonControls from './UiFontRibbonControls.vue'
 import UiMenuList from './UiMenuList.vue'
 import UiParagraphRibbonControls from './UiParagraphRibbonControls.vue'
@@ -328,6 +329,16 @@ test('a paged gallery shows the page of the current entry and is walked to its e
   await userEvent.click(gallery.get('[aria-expanded]').element)
   await popoverShown()
   expect(popover()!.querySelectorAll('button')).toHaveLength(10)
+})
+
+test('a font is typed after a press on the name of the open list, too', async () => {
+  const picker = mount(UiFontPicker, { attachTo: document.body, props: { modelValue: 'Aptos' } })
+  const name = picker.get('button span').element
+  await userEvent.click(picker.get('button svg').element)
+  await vi.waitFor(() => expect(document.activeElement!.closest('[role="menu"]')).toBeTruthy())
+  await userEvent.click(name)
+  await userEvent.keyboard('Georgia{Enter}')
+  await vi.waitFor(() => expect(picker.emitted('select')).toEqual([['Georgia']]))
 })
 
 test('a font size is chosen from the list or typed, in whole and half points', async () => {
