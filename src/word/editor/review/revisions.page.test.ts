@@ -55,6 +55,20 @@ test('the change at the caret or in the selection is decided, not one that ends 
   await expect.element(page.getByText('Delay costs')).toBeInTheDocument()
 })
 
+test('changes are decided together while somebody else writes, but for the one that has grown meanwhile', async () => {
+  const editor = await openEditor(
+    `<w:p>${replaced('harbour', 'quayside')}</w:p><w:p>${replaced('ships', 'steamers')}</w:p>`,
+  )
+  const { blocks, revisions } = editor.vm.getDocument()
+  await page.getByRole('button', { name: 'List of changes' }).click()
+  await page.getByRole('button', { name: 'Accept these' }).click()
+  const at = { blockId: blocks[1]!.id, offset: 3 }
+  editor.vm.dispatch({ type: 'text.insert', at, text: 'e' })
+  await page.getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => editor.vm.getDocument().revisions.length).toBeLessThan(revisions.length)
+  expect(editor.vm.getDocument().revisions).toHaveLength(1)
+})
+
 test('behind the last letter of a change, that one is decided, not the format that begins there', async () => {
   const editor = await openEditor('<w:p><w:r><w:t>least-pupils</w:t></w:r></w:p>')
   const blockId = editor.vm.getDocument().blocks[0]!.id

@@ -8,10 +8,13 @@ import {
   findParagraph,
   inlineLength,
   inlineOffsetOf,
+  inlineText,
   type ParagraphBlock,
   paragraphsOf,
   pastObjects,
   type TextRange,
+  walkNodes,
+  type WordDocument,
   type WordPosition,
   type WordRevision,
   type WordSelection,
@@ -296,18 +299,34 @@ export function useDocxRevisions(
     const touched = comments > 0 ? [t('batch.comments', { count: number(comments) })] : []
     return [...kinds, t('batch.authors', { authors }), ...touched].join(' · ')
   }
+  /** Those that still say what they said in an earlier document: others may be writing while somebody is asked. */
+  function unchanged(revisions: readonly WordRevision[], before: WordDocument): readonly WordRevision[] {
+    const [was, is] = [before, editor.snapshot.value.document].map((document) => {
+      const texts = new Map(document.revisions.map(({ id }) => [id, [] as string[]]))
+      for (const { children } of paragraphsOf(document)) {
+        walkNodes(children, (node) => {
+          if (node.type === 'revision') texts.get(node.revisionId)?.push(inlineText(node.children))
+        })
+      }
+      const described = describeRevisions(document, editor.tr)
+      return (id: string) => texts.has(id) && [described.get(id), ...texts.get(id)!].join('\n')
+    })
+    return revisions.filter(({ id }) => is!(id) !== false && is!(id) === was!(id))
+  }
+
   async function decideMany(
     decision: Decision,
     given: readonly WordRevision[],
     further?: readonly DocxCommand[],
   ): Promise<boolean> {
-    const revisions = decisionsBarred() ? [] : withWholeMoves(permissions.decidableRevisions(given))
-    const { revision } = editor.snapshot.value
+    let revisions = decisionsBarred() ? [] : withWholeMoves(permissions.decidableRevisions(given))
+    const { revision, document } = editor.snapshot.value
     if (revisions.length > 1) {
       const count = editor.i18n.value.number(revisions.length)
       const title = editor.tr(`docx.trackChanges.${decision}Question`, { count })
       if (!(await editor.dialogs.confirm(describeBatch(revisions), { title }))) return false
-      if (editor.snapshot.value.revision !== revision) {
+      if (editor.snapshot.value.revision !== revision) revisions = unchanged(revisions, document)
+      if (revisions.length === 0) {
         editor.showClipboardStatus(editor.tr('docx.trackChanges.batch.changed'), 'warning')
         return false
       }
