@@ -1243,6 +1243,17 @@ test('formulas that are copied out of a table read the copied row', () => {
   })
 })
 
+test.each([false, true])('a table that loses all its rows keeps an empty one (totals: %s)', (totalsRow) => {
+  const workbook = workbookOf({ A1: 'a', B1: 'Twice', A2: 1, A3: 4, A4: 'below' })
+  const formulas = { type: 'range.setCells', sheet, range: 'B2:B3', cells: [[{ formula: '=[@a]*2' }]] } as const
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B3', options: { name: 'T', totalsRow } }, formulas)
+  change(workbook, { type: 'row.delete', sheet, index: 1, count: 2 })
+  change(workbook, { type: 'cell.set', sheet, address: 'A2', cell: { value: 7 } })
+  const { tables } = workbook.introduce().model.worksheets[0]!
+  expect(tables).toMatchObject([{ range: totalsRow ? 'A1:B3' : 'A1:B2', totalsRow }])
+  expect(valuesOf(workbook)).toMatchObject({ A2: 7, B2: 14, [totalsRow ? 'A4' : 'A3']: 'below' })
+})
+
 test("a table's name alone stands for its data, whatever becomes of the table", () => {
   const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2 })
   const totalIs = (formula: string) => {

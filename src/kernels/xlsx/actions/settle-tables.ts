@@ -9,13 +9,15 @@ import { writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { filterRows, setFilters } from './filters'
 import { followChange, growWithTable } from './follow-change'
-import { headingText, withoutTotal } from './table-growth'
+import { insertRows } from './structure'
+import { headingText, takeInRows, withoutTotal } from './table-growth'
 
 /**
  * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, columns know
  * their totals, and filters over a table, charts and formulas about it reach as far as the table.
  */
 export function* settleTables(context: ActionContext, before: WorkbookContent): Steps<void> {
+  yield* settleRows(context, before)
   yield* settleNames(context, before)
   if (context.workbook.content.moves === before.moves) settleReaders(context, before)
   for (const { key } of context.workbook.content.sheets) {
@@ -28,6 +30,25 @@ export function* settleTables(context: ActionContext, before: WorkbookContent): 
       settleTotals(context, key, table.id, old, known)
     }
     yield* settleFilters(context, context.workbook.sheet(key)!, old)
+  }
+}
+
+/** A table that lost all its rows keeps an empty one: other programs take headings alone for damage. */
+function* settleRows(context: ActionContext, before: WorkbookContent): Steps<void> {
+  const { workbook } = context
+  const isBare = ({ area, headerRows, totalsRows }: SheetTable) => area.bottom - totalsRows < area.top + headerRows
+  for (const { key, tables } of before.sheets) {
+    for (const { id } of tables.filter((table) => !isBare(table))) {
+      const find = () => workbook.sheet(key)?.tables.find((one) => one.id === id)
+      const table = find()
+      if (!table || !isBare(table)) continue
+      const row = table.area.top + table.headerRows
+      let isFree = !table.totalsRows
+      workbook.sheet(key)!.cells.forEachIn({ ...table.area, top: row, bottom: row }, () => (isFree = false))
+      if (!isFree) yield* insertRows(context, `sheet-${key}`, row, 1)
+      const now = find()!
+      if (isBare(now)) takeInRows(context, workbook.edit(key), now, row)
+    }
   }
 }
 

@@ -97,6 +97,9 @@ export const structureHandlers: ActionHandlers = {
   },
 }
 
+export const insertRows = (context: ActionContext, reference: string, index: number, count: number): Steps<number> =>
+  insert(context, reference, 'row', index, count)
+
 function* insert(context: ActionContext, reference: string, axis: Axis, index: number, count: number): Steps<number> {
   const { key } = context.edit(reference)
   const sheet = context.workbook.sheet(key)!
@@ -163,6 +166,15 @@ function* remove(
   refuseCutArrays(sheet, change)
   refuseMixedItems(context, change)
   keepMergedContent(context, key, change)
+  if (axis === 'row') {
+    // A table that loses all its rows still knows what its columns calculate.
+    for (const { area, headerRows, totalsRows } of sheet.tables) {
+      const [first, end] = [area.top + headerRows, area.bottom - totalsRows + 1]
+      const gone = stretches.map((one) => Math.min(end, one.index + one.count) - Math.max(first, one.index))
+      const left = gone.reduce((rows, rowsGone) => rows - Math.max(0, rowsGone), end - first)
+      if (left <= 0) noteFormulas(context, context.edit(reference), first)
+    }
+  }
   const orphans = intervals.filter((one) => losesSummary(context, sheet, axis, one))
   if (axis === 'row') {
     const rest = remainingRows(intervals)
