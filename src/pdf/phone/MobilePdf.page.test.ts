@@ -111,6 +111,14 @@ test('Enter leads from field to field, whose old text the next letter replaces',
   expect(fields().map(({ value }) => value)).toEqual(['Ada', 'Rome'])
 })
 
+test('a form without fields is written on', async () => {
+  const file = await PDFDocument.create()
+  file.addPage([600, 800])
+  const { editor, press } = await open(await file.save())
+  await press('Fill in form')
+  await expect.poll(() => editor.find('.vornix-pdf-phone__panel textarea').exists()).toBe(true)
+})
+
 test('a field is shown with its page, not with the room that a flat page has beside it', async () => {
   const file = await PDFDocument.create()
   const sheet = file.addPage([300, 400])
