@@ -23,7 +23,7 @@ export { namedLinks } from './package/link-names'
 export { OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'
 export { scanOfficePartXml } from './package/part-inspection'
-export { isSoundPart, readableBytes } from './package/readable-part'
+export { canUnpack, isSoundPart, readableBytes } from './package/readable-part'
 export { withRenamedParts } from './package/renamed-parts'
 export {
   normalizePackagePartPath,

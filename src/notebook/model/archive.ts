@@ -1,4 +1,4 @@
-import { createZipEntry, readableBytes, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
+import { canUnpack, createZipEntry, readableBytes, readZip, writeZip, ZipError, type ZipEntry } from '@/ooxml'
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin } from './brushes/registry'
 import { readDamagedNotebook } from './damaged-notebook'
@@ -44,10 +44,11 @@ export function readNotebookArchive(
   const xournal = entries.get('content.xml')
   if (xournal && !isNotebook) return readXournal(xournal.bytes(), title)
   const notebook = entries.get('notebook.json')
-  if (!isNotebook || !notebook) throw new NotebookFailure('InvalidNotebook', 'This is not a Vornhall notebook archive.')
-  const { document, isDamaged } = readNotebook(notebook, findBrush)
-  if (isDamaged) return { document, isDamaged }
+  const isOther = !isNotebook && !!mimeType && canUnpack(mimeType)
+  if (isOther || !notebook) throw new NotebookFailure('InvalidNotebook', 'This is not a Vornhall notebook archive.')
   const record = entries.get('history.json')
+  const { document, isDamaged } = readNotebook(notebook, findBrush, () => latestState(record, findBrush))
+  if (isDamaged) return { document, isDamaged }
   if (!record) return { document }
   try {
     return { document, history: decodeNotebookHistory(record.bytes(), document, findBrush) }
@@ -57,14 +58,44 @@ export function readNotebookArchive(
   }
 }
 
-function readNotebook(entry: ZipEntry, findBrush: FindBrush): NotebookFile {
+const countElements = ({ pages }: NotebookDocument): number =>
+  pages.flatMap(({ layers }) => layers).reduce((sum, { elements }) => sum + elements.length, 0)
+
+/** The notebook before its last change, where the undo states hold all of it. */
+function latestState(record: ZipEntry | undefined, findBrush: FindBrush): NotebookDocument | undefined {
+  try {
+    const nothing = { format: 'vornhall-notebook', version: 1, title: '', pages: [] } as const
+    return record && decodeNotebookHistory(record.bytes(), nothing, findBrush).past.at(-1)
+  } catch {
+    return undefined
+  }
+}
+
+/** What is left of a damaged notebook, or what `earlier` gives when that has more. */
+function readRest(entry: ZipEntry, findBrush: FindBrush, earlier: () => NotebookDocument | undefined) {
+  const text = new TextDecoder().decode(readableBytes(entry))
+  try {
+    const document = readDamagedNotebook(text, findBrush)
+    const other = earlier()
+    return other && countElements(other) > countElements(document) ? other : document
+  } catch (error) {
+    const other = error instanceof NotebookFailure && error.code === 'MissingBrush' ? undefined : earlier()
+    if (!other) throw error
+    return other
+  }
+}
+
+function readNotebook(
+  entry: ZipEntry,
+  findBrush: FindBrush,
+  earlier: () => NotebookDocument | undefined,
+): NotebookFile {
   let content: Uint8Array
   try {
     content = entry.bytes()
   } catch (error) {
     if (!(error instanceof ZipError) || error.code !== 'damaged') throw error
-    const text = new TextDecoder().decode(readableBytes(entry))
-    return { document: readDamagedNotebook(text, findBrush), isDamaged: true }
+    return { document: readRest(entry, findBrush, earlier), isDamaged: true }
   }
   return { document: validateNotebook(JSON.parse(new TextDecoder().decode(content)), findBrush) }
 }

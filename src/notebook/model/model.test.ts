@@ -186,6 +186,16 @@ describe('files', () => {
       }
     }
   })
+  test('one that lost its beginning is as it was before the last change, by its undo states', () => {
+    const strokes = Array.from({ length: 40 }, (_, at) => stroke({ id: `s${at}` }, [at, 0], [5, (at * 97) % 801]))
+    const before = notebook(page(strokes.slice(1)))
+    const bytes = writeNotebookArchive(notebookTexts(notebook(page(strokes)), { past: [before], future: [] }))
+    const [packed] = readZip(bytes).get('notebook.json')!.pack().chunks
+    for (const at of [packed!.byteOffset - bytes.byteOffset, 40]) {
+      const { document } = readNotebookArchive(bytes.slice().fill(0x55, at, at + 8))
+      expect(document.pages[0]!.layers[0]!.elements.length).toBeGreaterThanOrEqual(39)
+    }
+  })
   test.each<[string, Record<string, string>, string]>([
     ['another type', { mimetype: 'text/plain', 'notebook.json': '{}' }, 'This is not a Vornhall notebook archive.'],
     [
