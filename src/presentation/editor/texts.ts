@@ -60,6 +60,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.cannot.select2': ['Select two objects or more first.', '请先选择两个或更多对象。'],
   'pptx.cannot.select3': ['Select three objects or more first.', '请先选择三个或更多对象。'],
   'pptx.cannot.split': ['Select a merged cell first.', '请先选择一个已合并的单元格。'],
+  'pptx.cannot.undoShared': ['Nothing can be undone while others share this document.', '与他人共享此文档时无法撤销。'],
   'pptx.cannot.wholeColumns': ['A table keeps its last column.', '表格必须保留最后一列。'],
   'pptx.cannot.wholeRows': ['A table keeps its last row.', '表格必须保留最后一行。'],
   'pptx.chart.gridlines': ['Gridlines', '网格线'],

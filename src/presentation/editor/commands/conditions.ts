@@ -14,6 +14,10 @@ export const isWritable: DeckCondition = ({ deck }) => {
   return deck.document.value ? 'pptx.cannot.readonly' : 'pptx.cannot.loading'
 }
 
+/** While others edit it, too, nothing is kept that could be undone. */
+export const keepsSteps: DeckCondition = ({ deck }) =>
+  deck.session.value?.coauthoring === undefined || 'pptx.cannot.undoShared'
+
 /** A presentation may have lost all of its slides elsewhere. */
 export const hasSlide: DeckCondition = ({ selection }) => selection.slide.value !== undefined || 'pptx.cannot.noSlide'
 

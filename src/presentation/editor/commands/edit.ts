@@ -1,6 +1,6 @@
 import { chartKind } from '@/graphics/charts'
 import { openPanel } from '@/ui/shell'
-import { deckCommands, isLoaded, isUnlocked, isWritable, selects } from './conditions'
+import { deckCommands, isLoaded, isUnlocked, isWritable, keepsSteps, selects } from './conditions'
 
 export const fileCommands = deckCommands(
   {
@@ -34,14 +34,14 @@ export const editCommands = {
       text: 'pptx.command.undo',
       icon: 'undo',
       keys: ['Ctrl+Z'],
-      can: [isWritable, ({ canUndo }) => canUndo.value || 'pptx.cannot.noUndo'],
+      can: [isWritable, keepsSteps, ({ canUndo }) => canUndo.value || 'pptx.cannot.noUndo'],
       run: ({ undo }) => undo(),
     },
     'edit.redo': {
       text: 'pptx.command.redo',
       icon: 'redo',
       keys: ['Ctrl+Y', 'Ctrl+Shift+Z'],
-      can: [isWritable, ({ canRedo }) => canRedo.value || 'pptx.cannot.noRedo'],
+      can: [isWritable, keepsSteps, ({ canRedo }) => canRedo.value || 'pptx.cannot.noRedo'],
       run: ({ redo }) => redo(),
     },
     'edit.find': {

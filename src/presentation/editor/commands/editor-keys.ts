@@ -31,7 +31,7 @@ const WHILE_TYPING: Readonly<Record<string, Command<PresentationEditor>>> = {
 /** A text has keys of its own, which the browser knows. */
 const leavesKeyToText = (id: string) =>
   id === 'arrange.all' || id in lookCommands || id in alignCommands || id in distributeCommands
-/** Nobody has to hear that there is nothing to undo. */
+/** Nobody has to hear that there is nothing to undo, unless others keep it from being possible. */
 const isStep = (id: string) => id === 'edit.undo' || id === 'edit.redo'
 /** With these keys the browser does something useful when there is nothing to do here, such as loading the page anew. */
 const leavesKeyToBrowser = (id: string) => id === 'edit.link' || id in lookCommands || id in paragraphCommands
@@ -113,7 +113,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     const command = (isTyping ? WHILE_TYPING : isInRail(target) ? AMONG_SLIDES : {})[found.id] ?? found
     const reason = whyNot(editor, command)
     if (leavesKeyToBrowser(command.id) && reason !== undefined) return false
-    if (reason !== undefined && !isStep(command.id)) deck.message.value = reason
+    const isSilent = isStep(command.id) && !deck.session.value?.coauthoring
+    if (reason !== undefined && !isSilent) deck.message.value = reason
     void runCommand(editor, command)
     return true
   }

@@ -228,7 +228,10 @@ test('words that two people write in one shape of a diagram are kept, and told w
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => [ann, bob].map(words)).toEqual(['New Sails and oars', 'New Sails and oars'])
 
-  await userEvent.keyboard('Ropes')
+  await userEvent.keyboard('{Escape}{Escape}{Control>}z{/Control}')
+  await expect.element(page.getByText('Nothing can be undone while others share this document')).toBeVisible()
+  await ann.stage.getByText('New Sails').dblClick()
+  await userEvent.keyboard('{Control>}a{/Control}Ropes')
   await isTyping()
   await bob.session.edit([{ type: 'deleteSlide', slideId: '256' }]).done
   await expect.element(page.getByText('deleted the place where you wrote “Ropes”')).toBeVisible()
