@@ -231,7 +231,8 @@ export function keepReadable(
       next = withReadableLetters(element, to, edit)
     } else if (element.type === 'diagram' && (!isEqual(from, to) || theme !== themeBefore)) {
       const [was, now] = [inTheme(deckBefore, themeBefore), inTheme(edit.deck, theme)]
-      next = rethemedDiagram(element, old, scopeOnGround(was, oneOf(from)), scopeOnGround(now, oneOf(to)))
+      const scopes = [scopeOnGround(was, oneOf(from)), scopeOnGround(now, oneOf(to))] as const
+      next = rethemedDiagram(element, old, ...scopes, [was.theme, now.theme])
     }
     edit.updateElement(slide.id, element, next)
   }

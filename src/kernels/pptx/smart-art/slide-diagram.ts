@@ -1,5 +1,5 @@
 import { rethemedSmartArtAppearance } from '@/graphics/smartart'
-import type { PptxDiagramElement, PptxDocument, PptxElement, PptxSlide } from '@/presentation/model'
+import type { PptxDiagramElement, PptxDocument, PptxElement, PptxSlide, PptxTheme } from '@/presentation/model'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { groundOf, styleOnGround } from '../edit/legible'
 import { fittedDiagram } from '../edit/scaled'
@@ -23,14 +23,24 @@ export function scopeOnGround(deck: PptxDocument, ground: string | undefined): S
   return scopeOfDeck({ ...deck, theme: { ...theme, colors } })
 }
 
-/** A diagram after the theme changed, whose colours its drawing doesn't name. `was` is how it looked. */
-export function rethemedDiagram(element: PptxElement, was: PptxElement, before: Scope, now: Scope): PptxElement {
+/**
+ * A diagram after the theme or its ground changed, whose colours its drawing doesn't name. `was` is how it looked. Those
+ * that it names are the ones of `themes`, whatever its ground is.
+ */
+export function rethemedDiagram(
+  element: PptxElement,
+  was: PptxElement,
+  before: Scope,
+  now: Scope,
+  themes: readonly [before: PptxTheme | undefined, now: PptxTheme | undefined],
+): PptxElement {
   if (element.type !== 'diagram' || !element.diagram || !element.diagramDrawingElements) return element
   const appearance =
     element.appearance && rethemedSmartArtAppearance(element.appearance, diagramColors(before), diagramColors(now))
   const next = { ...element, ...(appearance && { appearance }) }
   const [old, theme] = [before, now].map(({ inheritance }) => inheritance.palette.theme)
-  const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, old!), old!, theme!)
+  const [named, namedNow] = [themes[0] ?? old!, themes[1] ?? theme!]
+  const blended = withBlendedColours(inNewFonts(element.diagramDrawingElements, named), named, namedNow)
   const shapes = inNewColours(blended, drawnDiagram(element, before), drawnDiagram(next, now))
   const { diagramDrawingElements: seen = [] } = was.type === 'diagram' ? was : element
   return { ...next, diagramDrawingElements: withLegibleTexts(shapes, theme!, seen, old!) }
