@@ -117,6 +117,22 @@ describe('fields', () => {
     expect(fields(kernel)[0]!.children).toMatchObject([{ format: { bold: true } }])
   })
 
+  test('references name a heading that somebody types over, and what is added to it', () => {
+    const kernel = openDocument(body('Alpha', 'see '))
+    const target = { targetType: 'heading', targetId: ids(kernel)[0]!, insertAs: 'text' } as const
+    run(kernel, { type: 'reference.insert', at: at(kernel, 1, 4), ...target })
+    run(kernel, [
+      { type: 'text.insert', at: at(kernel, 0, 5), text: '!' },
+      { type: 'text.delete', range: range(kernel, 0, 0, 0, 6) },
+      { type: 'text.insert', at: at(kernel, 0, 0), text: 'W' },
+    ])
+    for (const [index, text] of [...'ind'].entries()) {
+      run(kernel, { type: 'text.insert', at: at(kernel, 0, index + 1), text })
+    }
+    run(kernel, { type: 'field.updateAll' })
+    expect(texts(kernel)).toEqual(['Wind', 'see Wind'])
+  })
+
   test('captions that change places by cut and paste change numbers, with the text that names them', () => {
     const kernel = openDocument(body('One', 'two', ''))
     run(kernel, [caption(kernel, 1, 'Second'), caption(kernel, 0, 'First')])

@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import { firstLetter, openingBracket, RIGHT_TO_LEFT } from '@/text/scripts'
 import {
+  captionParts,
   changesOfMark,
   childrenOf,
   clampRange,
@@ -134,7 +135,11 @@ export type AroundText = Pick<DocxCommand<'text.insert'>, 'commentId' | 'linkId'
 
 /** Where text goes in at the edge of what encloses it: `place` is counted within the container. */
 interface InnerEdge {
-  readonly container: GroupNode | CommentAnchorNode | FieldNode | Extract<InlineNode, { type: 'hyperlink' }>
+  readonly container:
+    | GroupNode
+    | CommentAnchorNode
+    | FieldNode
+    | Extract<InlineNode, { type: 'hyperlink' | 'bookmark' }>
   readonly place: number
 }
 
@@ -378,7 +383,9 @@ export class DocumentEdit {
     const format = given ?? this.turnedFormat(paragraph, offset, text)
     const open = stretchBetweenBreaks(paragraph.children, at)
       ? undefined
-      : (this.controlOpenAt(paragraph, { ...at, offset }) ?? endingAt(paragraph.children, offset, around))
+      : (this.controlOpenAt(paragraph, { ...at, offset }) ??
+        endingAt(paragraph.children, offset, around) ??
+        referredWhole(paragraph, offset))
     if (open) {
       const { children } = open.container
       const like = collectTextSpans(children).at(open.place === 0 ? 0 : -1)?.format ?? typingFormat(paragraph, offset)
@@ -1376,6 +1383,23 @@ function endingAt(nodes: readonly InlineNode[], offset: number, around: AroundTe
     start = end
   }
   return found
+}
+
+/**
+ * The bookmark by which references name the whole text of a paragraph, such as a heading, at whose end somebody writes: it
+ * goes on with the text. That of a caption's number doesn't.
+ */
+function referredWhole(paragraph: ParagraphBlock, offset: number): InnerEdge | undefined {
+  let found: InnerEdge | undefined
+  let nodes = paragraph.children
+  for (;;) {
+    const [only, ...others] = nodes.filter((node) => inlineNodeLength(node) > 0)
+    if (only?.type !== 'bookmark' || others.length > 0) break
+    if (/^_(?:Ref|Toc)\d/i.test(only.name)) found = { container: only, place: offset }
+    nodes = only.children
+  }
+  const isAtEnd = found && offset > 0 && offset === inlineLength(paragraph.children)
+  return isAtEnd && !captionParts(paragraph) ? found : undefined
 }
 
 /** A text node with other words. The element of a symbol would write the symbol that stood there. */
