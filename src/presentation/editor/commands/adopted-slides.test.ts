@@ -587,6 +587,22 @@ test('a slide behind a page with which a part begins looks like most slides, als
   expect(pasted!.layoutId).toBe(layoutOf('obj'))
 })
 
+test('of layouts that no slide has yet, one without a drawing in its middle is taken', () => {
+  const [source, target] = [session(), session()]
+  const found = source.peekDocument()
+  const layoutOf = (kind: string) => found.layouts!.find(({ type }) => type === kind)!
+  const foreign = foreignSlides(found, [{ ...found.slides[1]!, layoutId: layoutOf('titleOnly').id }])
+  const { width, height } = found.slideSize
+  const band = { id: 'band', type: 'shape', x: 0, y: height / 3, width, height: height / 3, fill: '#00B2BF' } as const
+  const crossed = { ...layoutOf('obj'), elements: [...layoutOf('obj').elements, band as PptxElement] }
+  const layouts = [layoutOf('title'), crossed, layoutOf('twoObj')]
+  const deck = { ...target.peekDocument(), layouts, slides: [{ ...found.slides[0]!, layoutId: layoutOf('title').id }] }
+  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
+  const { actions } = adoptingActions(foreign, 'destination', seen, 1)
+  const [pasted] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  expect(pasted!.layoutId).toBe(layoutOf('twoObj').id)
+})
+
 test('a text beside a picture stays beside it where the columns here are of another kind', () => {
   const source = session()
   const { slides, layouts } = source.peekDocument()

@@ -233,13 +233,26 @@ function selfContained(
 /** Some people begin on a title page and put a table there: lines that others draw across theirs would run through it. */
 const hasData = ({ elements }: PptxSlide) => elements.some(({ type }) => /^(?:table|chart|diagram)$/.test(type))
 
+/** Whether a layout has something of its own in the middle of its slides, where others say something. */
+function hasArtInMiddle({ elements }: PptxLayout, { width, height }: PptxDocument['slideSize']): boolean {
+  const isWhole = (one: PptxElement) => one.width * one.height > 0.9 * width * height
+  return elements.some(
+    (one) =>
+      !one.placeholder &&
+      !isInheritedProjection(one) &&
+      !isWhole(one) &&
+      Math.abs(one.x + one.width / 2 - width / 2) < one.width / 2 &&
+      Math.abs(one.y + one.height / 2 - height / 2) < one.height / 2,
+  )
+}
+
 /**
  * The layout that does the same here as the slide's did, else the one that most slides have, if that has room for what the
  * slide says. It is of the master that the slide before has, unless that has none for such slides.
  */
 function layoutFor(
   slide: PptxForeignSlide,
-  { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
+  { layouts: all = [], slides, slideSize }: Pick<PptxDocument, 'layouts' | 'slides' | 'slideSize'>,
   before: PptxSlide | undefined,
   wasTitlePage: boolean,
 ): PptxLayout | undefined {
@@ -254,7 +267,10 @@ function layoutFor(
   const ordinary = hasData(slide) ? known.filter((layout) => !isTitlePage(layout)) : known
   const layouts = ordinary.length > 0 ? ordinary : known
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
-  const usual = layouts.filter((layout) => !isTitlePage(layout)).toSorted((one, other) => count(other) - count(one))
+  const isCrossed = (layout: PptxLayout) => Number(hasArtInMiddle(layout, slideSize))
+  const usual = layouts
+    .filter((layout) => !isTitlePage(layout))
+    .toSorted((one, other) => count(other) - count(one) || isCrossed(one) - isCrossed(other))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
   const hasTexts = elements.some((element) => isContentPlace(element) && holdsSomething(element))
   const roomy = hasTexts
