@@ -100,6 +100,12 @@ test('a package without the list of its types gets one that says what each part 
   ])
 })
 
+test('a list of types that no longer knows the main part is made anew', () => {
+  const damaged = PARTS['[Content_Types].xml']!.replace('main+xml"/></Types>', 'ma1n+xml"/></Typos>')
+  const { bytes } = mendPackage(packed({ '[Content_Types].xml': damaged }))!
+  expect(new OpenXmlPackage(bytes).contentType('word/document.xml')).toBe(TYPE)
+})
+
 test('what named a lost part goes with it, and what counts sheets counts those that are left', () => {
   const link = (id: string, kind: string, target: string) =>
     `<Relationship Id="${id}" Type="${OFFICE}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`

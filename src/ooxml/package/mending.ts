@@ -50,7 +50,8 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     // What was left out is written as an empty part first, so that it can be found and removed.
     entries.set(name, createZipEntry(name, new TextEncoder().encode(text ?? ''), { modified: entry.modified }))
   }
-  if (lost.includes(TYPES)) entries.delete(TYPES)
+  // Of a damaged list that doesn't know the main part, nothing is to be believed.
+  if (parts.includes(TYPES) && mainPartByType(new OpenXmlPackage(entries)) === undefined) entries.delete(TYPES)
   const list = missingList(new OpenXmlPackage(entries), lost)
   if (list) {
     entries.set(list.path, createZipEntry(list.path, new TextEncoder().encode(list.text)))
