@@ -517,6 +517,12 @@ describe('rows, columns and cells that come and go', () => {
       { A1: 1, A3: 2, A4: 3, B1: '=SUM(A1:A4)', B3: '=$A$3' },
     ],
     [
+      'a row between two lists without a gap is left out of the sum of the second, as it may hold that of the first',
+      { A1: 'Cost', A2: 1, A3: 3, A4: 4, A5: '=SUM(A3:A4)' },
+      [{ type: 'row.insert', sheet, index: 2, count: 1 }],
+      { A1: 'Cost', A2: 1, A4: 3, A5: 4, A6: '=SUM(A4:A5)' },
+    ],
+    [
       'a deleted row breaks what names it alone',
       column,
       [{ type: 'row.delete', sheet, index, count: 1 }],

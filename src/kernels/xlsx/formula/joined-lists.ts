@@ -200,6 +200,7 @@ export class JoinedLists {
    */
   private isOpenAbove(cells: Cells, block: Block, list: Rows, column: number): boolean {
     const [above, first] = [list.top - 1, block.bottom + 1]
+    if (isItemOf(cells, above, first, column)) return false
     if (cells.value(first, column) === null) {
       const isBelowSum = cells.formula(above, column) > 0
       let isHeading = isBelowSum
@@ -276,6 +277,20 @@ function isEarlier(one: Omit<CellPlace, 'sheet'>, other: Omit<CellPlace, 'sheet'
 
 /** Whether cells are added up along their single row: rows below it have nothing to do with them. */
 const isAcross = ({ top, left, bottom, right }: Area) => top === bottom && left < right
+
+/**
+ * Whether the row above a list is an item as its first one, which the sum leaves out: what comes between them may as well
+ * end the list above, with a sum of its own. A number below nothing else may be a heading, such as a year.
+ */
+function isItemOf(cells: Cells, above: number, first: number, column: number): boolean {
+  return (
+    above > 0 &&
+    typeof cells.value(above, column) === 'number' &&
+    cells.value(above - 1, column) !== null &&
+    cells.formula(above, column) === cells.formula(first, column) &&
+    cells.style(above, column) === cells.style(first, column)
+  )
+}
 
 /** Whether a column has nothing beside the first rows of a list: a column of sums would run along with it. */
 function isBlankBeside(cells: Cells, { top, bottom }: Rows, column: number): boolean {
