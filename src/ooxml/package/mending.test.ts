@@ -100,6 +100,16 @@ test('a package without the list of its types gets one that says what each part 
   ])
 })
 
+test('no wrong letter is left that other programs would refuse, though the document opens with it', async () => {
+  const document = `<?xml version="1.0" encrding="UTF-8"?>${PARTS['word/document.xml']!.replace('</w:document>', '')}`
+  const mended = new OpenXmlPackage(mendPackage(packed({ 'word/document.xml': document }))!.bytes)
+  expect(mended.load('word/document.xml')).toMatch(/^<\?xml version="1.0" encoding="UTF-8" standalone="yes"\?></)
+
+  const types = PARTS['[Content_Types].xml']!.replace('</Types>', '</Typos>')
+  const { mendedParts } = await openWithMending(packed({ '[Content_Types].xml': types }), () => 'opened')
+  expect(mendedParts).toEqual(['[Content_Types].xml'])
+})
+
 test('a list of types that no longer knows the main part is made anew', () => {
   const damaged = PARTS['[Content_Types].xml']!.replace('main+xml"/></Types>', 'ma1n+xml"/></Typos>')
   const { bytes } = mendPackage(packed({ '[Content_Types].xml': damaged }))!

@@ -267,7 +267,8 @@ const SHOWN =
 function lossOf(bytes: Uint8Array): Error | undefined {
   try {
     const file = new OpenXmlPackage(bytes)
-    if (!file.get(TYPES)) return new ZipError('damaged', 'The document has lost the list of its types')
+    const types = file.get(TYPES)
+    if (!types || !isSoundPart(types)) return new ZipError('damaged', 'The document has lost the list of its types')
     const main = file.loadRelationships(null).find(({ kind }) => kind === 'officeDocument' || kind === 'document')
     if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
     if (lostLinks(file)) return new ZipError('damaged', 'The document has lost the way to its parts')

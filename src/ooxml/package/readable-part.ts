@@ -140,9 +140,10 @@ export function mendPart(entry: ZipEntry): string | undefined {
   const text = new TextDecoder(detectXmlEncoding(bytes).encoding).decode(bytes)
   // Data that went astray ends in pieces of other texts.
   const depths = isSheet(entry.name) ? SHEET_DEPTHS : undefined
+  // A wrong letter in the declaration is enough for other programs to refuse the document.
   let mended = mendXml(text, { untilBroken: bytes.length !== entry.size, depths })?.replace(
-    /^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/,
-    '$1"UTF-8"',
+    /^<\?xml\s[^>]*>/,
+    '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>',
   )
   if (mended === undefined) return undefined
   if (isList(entry.name)) return withWholeEntries(mended, entry.name)
