@@ -110,8 +110,14 @@ test('no wrong letter is left that other programs would refuse, though the docum
   expect(mendedParts).toEqual(['[Content_Types].xml'])
 })
 
-test('a list of types that no longer knows the main part is made anew', () => {
-  const damaged = PARTS['[Content_Types].xml']!.replace('main+xml"/></Types>', 'ma1n+xml"/></Typos>')
+test.each([
+  ['main+xml"/></Types>', 'ma1n+xml"/></Typos>'],
+  [
+    'ContentType="application/vnd.openxmlformats-officedocument',
+    'ContentType="applicatiln/vnd.openxmlformats-officedocument',
+  ],
+])('a list of types that no longer knows the main part is made anew', (right, wrong) => {
+  const damaged = PARTS['[Content_Types].xml']!.replace(right, wrong).replace('</Types>', '</Typos>')
   const { bytes } = mendPackage(packed({ '[Content_Types].xml': damaged }))!
   expect(new OpenXmlPackage(bytes).contentType('word/document.xml')).toBe(TYPE)
 })

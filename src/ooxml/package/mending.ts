@@ -51,7 +51,7 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     entries.set(name, createZipEntry(name, new TextEncoder().encode(text ?? ''), { modified: entry.modified }))
   }
   // Of a damaged list that doesn't know the main part, nothing is to be believed.
-  if (parts.includes(TYPES) && mainPartByType(new OpenXmlPackage(entries)) === undefined) entries.delete(TYPES)
+  if (parts.includes(TYPES) && !knowsMainPart(new OpenXmlPackage(entries))) entries.delete(TYPES)
   const list = missingList(new OpenXmlPackage(entries), lost)
   if (list) {
     entries.set(list.path, createZipEntry(list.path, new TextEncoder().encode(list.text)))
@@ -123,6 +123,11 @@ function forgetMissingParts(editor: PackageEditor): readonly string[] {
     if (!editor.has(path!)) editor.remove(path!)
   return missing
 }
+
+const MAIN_TYPE =
+  /^application\/vnd\.(?:openxmlformats-officedocument\.|ms-)(?:[a-z]+\.)+main\+xml$/i
+const knowsMainPart = (file: OpenXmlPackage): boolean =>
+  [...file.entries.keys()].some((path) => MAIN_TYPE.test(file.contentType(path)))
 
 /** What the package should begin with, where its relationships don't tell. */
 function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | undefined {
