@@ -34,6 +34,7 @@ export const editCommands = {
     },
     'edit.find': {
       text: 'drawing.command.find',
+      keywords: 'replace',
       icon: 'search',
       keys: ['Ctrl+F', 'Ctrl+H'],
       can: [isLoaded],

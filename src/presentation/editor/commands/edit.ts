@@ -46,6 +46,7 @@ export const editCommands = {
     },
     'edit.find': {
       text: 'pptx.find.label',
+      keywords: 'replace',
       icon: 'search',
       keys: ['Ctrl+F', 'Ctrl+H'],
       can: [isLoaded],

@@ -67,6 +67,7 @@ export const stepCommands = {
     },
     'edit.find': {
       text: 'xlsx.find.label',
+      keywords: 'replace',
       icon: 'search',
       keys: ['Ctrl+F', 'Ctrl+H'],
       can: [({ hasFind }) => hasFind.value || 'xlsx.cannot.search', isLoaded],

@@ -95,6 +95,7 @@ export const editCommands = {
     },
     'edit.find': {
       text: 'docx.commands.find',
+      keywords: 'replace',
       icon: 'search',
       keys: ['Ctrl+F', 'Ctrl+H'],
       can: [({ props }) => props.search !== false || 'docx.cannot.panel'],

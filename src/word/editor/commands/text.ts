@@ -181,14 +181,14 @@ export const paragraphCommands = {
     'format.paragraph': {
       text: 'docx.paragraph.dialog',
       fullText: 'docx.commands.paragraph',
-      keywords: 'indent, spacing, tabs, list',
+      keywords: 'indent, spacing, line spacing, tabs, list',
       icon: 'paragraph',
       can: shared.can,
       run: ({ openParagraphDialog }) => openParagraphDialog(),
     },
     'format.styles': {
       text: 'docx.commands.styles',
-      keywords: 'styles pane, heading',
+      keywords: 'styles pane, heading, heading 1',
       icon: 'font',
       can: [hasPanel('styles')],
       run: ({ openDock }) => openDock('styles'),
