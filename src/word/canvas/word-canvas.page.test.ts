@@ -2453,6 +2453,28 @@ test('a press into struck text at the end of a line that goes on below means tha
   await expect.poll(() => getSelection()!.toString()).toMatch(/^yearly ?$/)
 })
 
+test('a format balloon without room beside the page folds into a button that opens it', async () => {
+  const [paragraph] = paragraphs('Bold')
+  const { children } = paragraph!
+  const bold: InlineNode = { id: 'bold', type: 'revision', revisionId: 'r', changeType: 'format', children }
+  const blank = createBlankDocument('')
+  const revisions = [{ id: 'r', type: 'format', status: 'pending', author: 'Ada' }] as const
+  const document = { ...blank, revisions }
+  const { host } = await mountCanvas([{ ...paragraph!, children: [bold] }], { revisionDisplayMode: 'all' }, document)
+  const balloon = () => host.querySelector('[data-revision-balloon-id]')
+  const fold = page.getByRole('button', { name: 'Formatted', expanded: false })
+  await userEvent.click(fold)
+  await expect.poll(balloon).not.toBeNull()
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  expect(root.scrollWidth).toBe(root.clientWidth)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(balloon).toBeNull()
+  // Its button is gone once there is room.
+  root.parentElement!.style.width = '1200px'
+  await expect.poll(balloon).not.toBeNull()
+  expect(fold.query()).toBeNull()
+})
+
 test('what is typed at the left of a line from right to left that goes on below belongs to its last word', async () => {
   const [paragraph] = paragraphs('המעבורת יוצאת בצהריים'.concat(' וחוזרת בלילה'.repeat(12)))
   const { host, texts } = await mountCanvas([{ ...paragraph!, format: { rightToLeft: true } }])

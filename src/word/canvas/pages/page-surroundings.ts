@@ -25,6 +25,8 @@ export interface PageSurroundings {
   readonly flowWidth: number
   /** Of the balloons beside printed pages; 0 without any. Pixels of the page. */
   readonly balloonWidth: number
+  /** There is no room for balloons: each is a button at the edge of its page. */
+  readonly foldsBalloons: boolean
   readonly showsHeaders: boolean
   readonly showsFooters: boolean
   readonly pageCount: number
