@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { avoidCardObstacles, commentCardLeft, commentReserve, placeAddButton } from './comment-margin'
+import { avoidCardObstacles, commentCardPlace, commentReserve, placeAddButton } from './comment-margin'
 
 const box = (left: number, top: number, width: number, height: number) => ({
   left,
@@ -12,13 +12,14 @@ describe('cards of comments beside the pages', () => {
   test.each([
     ['stands beside the page', [], 900, 1400, 908],
     ['stays inside the window', [], 1200, 1400, 1102],
-    ['stands among balloons where there is room for one column', [box(908, 0, 300, 600)], 900, 1300, 908],
+    ['stands among balloons where there is room for one column', [box(916, 0, 300, 600)], 900, 1300, 916, 900, 300],
+    ['is never as narrow as balloons of small pages', [box(916, 0, 170, 600)], 900, 1200, 916, 900, 232],
     ['gives way to balloons on its left side', [box(908, 0, 200, 600)], 900, 1130, 614],
     ['reaches into the margin of the page instead', [box(908, 0, 200, 600)], 900, 1130, 832, 830],
     ['stands beyond balloons where there is room', [box(908, 0, 250, 600)], 900, 1600, 1166],
     ['gives way to balloons on its right side', [box(20, 0, 200, 600)], 60, 700, 228],
-  ])('%s', (_name, areas, pageRight, width, left, free = pageRight) => {
-    expect(commentCardLeft(pageRight, areas, width, 286, free)).toBe(left)
+  ])('%s', (_name, areas, pageRight, window, left, free = pageRight, width = 286) => {
+    expect(commentCardPlace(pageRight, areas, window, 286, free)).toEqual({ left, width })
   })
 
   test.each([

@@ -18,32 +18,36 @@ const LEAST_HEIGHT = 120
 const overlap = (a: MarginBox, b: MarginBox): boolean =>
   a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
 
+const LEAST_WIDTH = 232
+
 export function cardWidthFor(width: number): number {
-  return width < 980 ? 232 : 286
+  return width < 980 ? LEAST_WIDTH : 286
 }
 
 /**
- * Beside the page: beyond its bars and balloons of changes where there is room, else among the balloons, which cards give
- * way to by their height. A card may reach into the page as far as `free`, where nothing is written.
+ * Beside the page: beyond its balloons of changes where there is room, else among them and as wide, where cards give way
+ * to them by their height. A card may reach into the page as far as `free`, where nothing is written.
  */
-export function commentCardLeft(
+export function commentCardPlace(
   pageRight: number,
   areas: readonly MarginBox[],
   containerWidth: number,
   width: number,
   free = pageRight,
-): number {
+): { readonly left: number; readonly width: number } {
   const last = containerWidth - width - END
   const start = Math.max(GAP, Math.min(pageRight + GAP, last))
   const wide = areas.filter(({ left, right }) => right > left)
-  if (wide.length === 0) return start
+  if (wide.length === 0) return { left: start, width }
   const left = Math.min(...wide.map((area) => area.left))
   const right = Math.max(...wide.map((area) => area.right))
-  if (start + width + GAP <= left || start >= right + GAP) return start
+  if (start + width + GAP <= left || start >= right + GAP) return { left: start, width }
   // On the other side it would cover the text.
-  if (right + GAP <= last) return right + GAP
-  if (start >= free) return start
-  return left - GAP - width >= GAP ? left - GAP - width : start
+  if (right + GAP <= last) return { left: right + GAP, width }
+  const among = Math.max(LEAST_WIDTH, right - left)
+  if (left >= pageRight && left + among + END <= containerWidth) return { left, width: among }
+  if (start >= free) return { left: start, width }
+  return { left: left - GAP - width >= GAP ? left - GAP - width : start, width }
 }
 
 /** Keeps a card off the lines that it speaks of. */
