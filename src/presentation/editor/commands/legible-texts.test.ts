@@ -26,8 +26,12 @@ test('white letters take the usual colour where nothing dark comes along', () =>
   expect(elementHtml(white)).toBe('<p>Tea</p>')
 })
 
-test('dark blue words of a page take the usual colour on a dark slide', () => {
-  const marked = { text: 'Dear', marks: [{ start: 0, end: 4, fields: { color: '#1F497D', bold: true } }] }
-  expect(legibleMarks(marked, '#111827').marks[0]!.fields).toEqual({ bold: true })
-  expect(legibleMarks(marked)).toEqual(marked)
+test.each([
+  ['dark blue words take the usual colour', { color: '#1F497D', bold: true }, { bold: true }],
+  ['so do blue links', { color: '#0563C1', hyperlink: 'https://a.test/' }, { hyperlink: 'https://a.test/' }],
+  ['marked words stay dark', { highlight: '#FFFF00' }, { highlight: '#FFFF00', color: '#000000' }],
+])('of a page that comes to a dark slide, %s', (_, fields, there) => {
+  const marked = { text: 'Dear', marks: [{ start: 0, end: 4, fields }] }
+  expect(legibleMarks(marked, '#111827').marks[0]!.fields).toEqual(there)
+  if ('color' in fields) expect(legibleMarks(marked)).toEqual(marked)
 })

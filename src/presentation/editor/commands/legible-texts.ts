@@ -11,9 +11,9 @@ function lightness(color: string | undefined): number | undefined {
 }
 
 /** Whether letters of a colour can't be told from the ground that they come to. */
-export function isLostOn(color: string | undefined, ground = '#FFFFFF'): boolean {
+export function isLostOn(color: string | undefined, ground = '#FFFFFF', least = 0.2): boolean {
   const [letters, behind] = [lightness(color), lightness(ground)]
-  return letters !== undefined && behind !== undefined && Math.abs(letters - behind) < 0.2
+  return letters !== undefined && behind !== undefined && Math.abs(letters - behind) < least
 }
 
 /** Some letters of a text with changing colours are as lost as all. */
@@ -63,13 +63,20 @@ export function legibleTexts(elements: readonly PptxElement[], slideGround?: str
   })
 }
 
-/** The same for words from a page, which take the usual colour of the slide's texts. */
+/**
+ * The same for words from a page, which take the usual colour of the slide's texts. That of links is chosen for its ground,
+ * as the blue of pages is for white. Words on a light mark stay dark.
+ */
 export const legibleMarks = (given: MarkedText, slideGround?: string): MarkedText => ({
   ...given,
   marks: given.marks.map((mark) => {
     const { color, ...others } = mark.fields
-    const { highlight } = others
-    const isLost = typeof color === 'string' && !highlight && isLostOn(color, slideGround)
+    const { highlight, hyperlink } = others
+    if (typeof highlight === 'string') {
+      const isDark = color === undefined && (lightness(highlight) ?? 0) > 0.5
+      return isDark ? { ...mark, fields: { ...others, color: '#000000' } } : mark
+    }
+    const isLost = typeof color === 'string' && isLostOn(color, slideGround, hyperlink ? 0.3 : undefined)
     return isLost ? { ...mark, fields: others } : mark
   }),
 })
