@@ -43,6 +43,16 @@ test('comments on the same words stay in their order, whichever holds the other'
   expect(printed.layerOf(page)!.textContent).toBe('Ann: One?Ann: Two.')
 })
 
+test('the line to a comment begins where its text ends, not at the end of a longer line above', () => {
+  const page = pageWith('a')
+  const [anchor] = page.querySelectorAll('[data-comment-id]')
+  anchor!.innerHTML = 'a long line of text<br>short'
+  const printed = printComments([page], [comment('a', 'One')], options, words)
+  const end = [...anchor!.getClientRects()].at(-1)!.right - page.getBoundingClientRect().left
+  const { x } = printed.moved(page, { x: end * 0.75, top: 0 })
+  expect(Number(printed.layerOf(page)!.querySelector('line')!.getAttribute('x1')) * 0.75).toBeCloseTo(x)
+})
+
 test('a comment too long for the margin goes on over pages at the end, without losing a word', () => {
   const text = Array.from({ length: 3000 }, (_, index) => `w${index}`).join(' ')
   const page = pageWith('a')

@@ -73,22 +73,27 @@ function balloonOf(thread: WordComment, words: CommentWords): HTMLElement {
 
 interface Anchored {
   readonly thread: WordComment
+  /** Where its text begins or ends, whichever is towards the balloons, and the bottom of that line. */
   readonly x: number
-  readonly y: number
   readonly bottom: number
+  /** The top of its first line. */
+  readonly y: number
 }
 
 /** The threads whose text is on a page, from top to bottom; those about the same words in their own order. */
 function anchorsOn(
   page: HTMLElement,
   threads: ReadonlyMap<string, WordComment>,
-  placeOf: (box: DOMRect) => Omit<Anchored, 'thread'>,
+  placeOf: (lines: readonly DOMRect[]) => Omit<Anchored, 'thread'>,
 ): Anchored[] {
   const found = new Map<string, Anchored>()
   for (const anchor of page.querySelectorAll(`[${wordAttributes.commentId}]`)) {
     const thread = threads.get(anchor.getAttribute(wordAttributes.commentId) ?? '')
-    const box = anchor.getBoundingClientRect()
-    if (thread && box.height > 0 && !found.has(thread.id)) found.set(thread.id, { thread, ...placeOf(box) })
+    const boxes = [...anchor.getClientRects()].filter(({ height }) => height > 0)
+    // A line may end before its first word.
+    const written = boxes.filter(({ width }) => width > 0)
+    const lines = written.length > 0 ? written : boxes
+    if (thread && lines.length > 0 && !found.has(thread.id)) found.set(thread.id, { thread, ...placeOf(lines) })
   }
   const ranks = new Map([...threads.keys()].map((id, rank) => [id, rank]))
   const inOrder = (a: Anchored, b: Anchored) => (a.x === b.x ? ranks.get(a.thread.id)! - ranks.get(b.thread.id)! : 0)
@@ -110,11 +115,14 @@ export function printComments(
     rooms.set(page, room)
     const sheet = page.getBoundingClientRect()
     const isLeft = options.balloonMargin === 'left'
-    const anchors = anchorsOn(page, waiting, (box) => ({
-      x: room.x + ((isLeft ? box.left : box.right) - sheet.left) * room.scale,
-      y: room.top + (box.top - sheet.top) * room.scale,
-      bottom: room.top + (box.bottom - sheet.top) * room.scale,
-    }))
+    const anchors = anchorsOn(page, waiting, (lines) => {
+      const [first, last] = [lines[0]!, lines.at(-1)!]
+      return {
+        x: room.x + ((isLeft ? first.left : last.right) - sheet.left) * room.scale,
+        y: room.top + (first.top - sheet.top) * room.scale,
+        bottom: room.top + ((isLeft ? first : last).bottom - sheet.top) * room.scale,
+      }
+    })
     const padding = Math.min(12, room.column.width / 8)
     const bottom = page.offsetHeight - padding
     const placed: (Anchored & { readonly balloon: HTMLElement; readonly height: number; top: number })[] = []
