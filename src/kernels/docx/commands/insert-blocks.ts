@@ -1,4 +1,5 @@
 import {
+  createParagraph,
   type InlineNode,
   inlineLength,
   isEmptyInlines,
@@ -94,6 +95,19 @@ export function insertPiece(
     return edit.select(last.id, inlineLength(last.children))
   }
   edit.select(target.id, tail ? inlineLength(tail.children) : 0)
+}
+
+/** An empty line between placed blocks and those around them where a table would meet another: they would be one. */
+export function partTables(edit: DocumentEdit, placed: readonly WordBlock[]): void {
+  for (const [block, side, step] of [
+    [placed[0], 'before', -1],
+    [placed.at(-1), 'after', 1],
+  ] as const) {
+    if (block?.type !== 'table') continue
+    const list = edit.listOf(block.id)
+    const beside = list[list.findIndex(({ id }) => id === block.id) + step]
+    if (beside?.type === 'table') edit.insertBlocks(block.id, side, [createParagraph(edit.ids.paragraph())])
+  }
 }
 
 /** What comes between two entries of a generated list belongs to it. */

@@ -817,3 +817,15 @@ test('a table pasted into the empty line that ends a page stands on that page', 
   expect(kernel.document.blocks.map(({ type }) => type)).toEqual(['paragraph', 'table', 'paragraph', 'paragraph'])
   expect(texts(kernel)).toEqual(['One', 'Cell', '', 'Two'])
 })
+
+test('tables pasted one after the other stay two, also where they come to the end of a line above one', () => {
+  const table = '<w:tbl><w:tr><w:tc><w:p><w:r><w:t>Cell</w:t></w:r></w:p></w:tc></w:tr></w:tbl>'
+  const kernel = openDocument(body('One', table, ''))
+  const fragment: ClipboardFragment = { version: 1, blocks: kernel.document.blocks.slice(1, 2), styles: [] }
+  for (const offset of [0, 3]) {
+    const at = { blockId: (offset ? kernel.document.blocks[0]! : kernel.document.blocks.at(-1)!).id, offset }
+    run(kernel, { type: 'fragment.insert', at, fragment })
+  }
+  const types = kernel.document.blocks.map(({ type }) => type)
+  expect(types).toEqual(['paragraph', 'table', 'paragraph', 'table', 'paragraph', 'table', 'paragraph'])
+})

@@ -31,7 +31,7 @@ import { setSections } from '../edit/section-breaks'
 import { sectionAt, textWidthAt } from '../edit/text-width'
 import { withChartData } from '../charts/chart-data'
 import { withDiagramDrawing } from './diagrams'
-import { insertPiece } from './insert-blocks'
+import { insertPiece, partTables } from './insert-blocks'
 import { asOwnTable, insertCells, movedBetween } from './insert-cells'
 import { keepLinkStyle } from './links'
 import { numberUnusedStyles, withListsAnew, withPastedLists } from './lists'
@@ -85,6 +85,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
     const inside = blocks.slice(Math.max(0, from), to + 1)
     const piece = place ? withFormulasAt(edit, at.blockId, inside, place, part !== undefined) : inside
     insertPiece(edit, at, fitting(edit, at.blockId, piece), isWhole)
+    partTables(edit, piece)
   }
   placeControls(edit, new Set(controls.map(({ id }) => id)))
   placeSections(

@@ -1,6 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
-  createParagraph,
   type DocxCommand,
   inlineLength,
   lineAcross,
@@ -19,6 +18,7 @@ import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
+import { partTables } from './insert-blocks'
 import { bindToList, blockAbove, joinListOfType, leaveList, listBeside, withListIndents } from './lists'
 
 /** A new paragraph that looks like its neighbour; beside a heading, caption or the like it is one of the text after those. */
@@ -65,19 +65,6 @@ export function placeAfter(
   }
   edit.block(afterBlockId)
   edit.insertBlocks(afterBlockId, 'after', blocks)
-}
-
-/** An empty line between placed blocks and those around them where a table would meet another: they would be one. */
-function partTables(edit: DocumentEdit, placed: readonly WordBlock[]): void {
-  for (const [block, side, step] of [
-    [placed[0], 'before', -1],
-    [placed.at(-1), 'after', 1],
-  ] as const) {
-    if (block?.type !== 'table') continue
-    const list = edit.listOf(block.id)
-    const beside = list[list.findIndex(({ id }) => id === block.id) + step]
-    if (beside?.type === 'table') edit.insertBlocks(block.id, side, [createParagraph(edit.ids.paragraph())])
-  }
 }
 
 /** Indents and spaces in points, and what stands for them in characters, in lines or by itself, which would win. */
