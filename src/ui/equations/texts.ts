@@ -5,8 +5,8 @@ export const equationFormTexts = /* @__PURE__ */ defineTexts({
   'equation.displayLine': ['On a line of its own', '单独成行'],
   'equation.example': [String.raw`x^2 or \frac{a}{b}`, String.raw`x^2 或 \frac{a}{b}`],
   'equation.help': [
-    'Type signs as they come: x_1 is an index, x^2 a power, (a+b)/c a fraction. Ctrl+Enter takes the equation over.',
-    '按顺序输入符号：x_1 为下标，x^2 为幂，(a+b)/c 为分式。按 Ctrl+Enter 完成。',
+    'Type signs as they come: x_1 is an index, x^2 a power, {a+b}/c a fraction. Ctrl+Enter takes the equation over.',
+    '按顺序输入符号：x_1 为下标，x^2 为幂，{a+b}/c 为分式。按 Ctrl+Enter 完成。',
   ],
   'equation.opaqueNotice': [
     'The equation says more than a line of text can. What you type takes its place.',
