@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { avoidCardObstacles, commentCardPlace, commentReserve, placeAddButton } from './comment-margin'
+import { avoidCardObstacles, commentCardPlace, commentReserve, placeAddButton, stackAmong } from './comment-margin'
 
 const box = (left: number, top: number, width: number, height: number) => ({
   left,
@@ -36,6 +36,30 @@ describe('cards of comments beside the pages', () => {
     ['where it was beside them', box(400, 100, 200, 150), [box(0, 90, 300, 20)], 600, { top: 100 }],
   ])('a card stands %s', (_name, card, lines, height, expected) => {
     expect(avoidCardObstacles(card, lines, height)).toEqual(expected)
+  })
+
+  test.each([
+    ['only those with room', undefined, [['a', 20]]],
+    [
+      'an opened one over balloons beside its text',
+      'b',
+      [
+        ['a', 20],
+        ['b', 200],
+      ],
+    ],
+  ])('of two cards there are %s', (_name, opened, shown) => {
+    const card = (id: string, desiredTop: number) => ({
+      id,
+      desiredTop,
+      expandedHeight: 90,
+      collapsedHeight: 46,
+      active: id === opened,
+    })
+    const balloons = [{ top: 120, bottom: 400 }]
+    const options = { viewportHeight: 400, obstacles: balloons }
+    const placed = stackAmong(balloons, [card('a', 20), card('b', 200)], options)
+    expect(placed.map(({ id, top }) => [id, top])).toEqual(shown)
   })
 
   test('the button for a new comment moves off markers to the right, then down, then up', () => {

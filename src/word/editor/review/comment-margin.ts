@@ -1,3 +1,5 @@
+import { layoutMarginStack, type MarginCard, type MarginStackOptions, type PlacedMarginCard } from '@/ui/shell'
+
 /** Lengths are in pixels of the screen, from the top left corner of what holds the pages. */
 export interface MarginBox {
   readonly left: number
@@ -48,6 +50,38 @@ export function commentCardPlace(
   if (left >= pageRight && left + among + END <= containerWidth) return { left, width: among }
   if (start >= free) return { left: start, width }
   return { left: left - GAP - width >= GAP ? left - GAP - width : start, width }
+}
+
+type Span = Pick<MarginBox, 'top' | 'bottom'>
+const meets = (card: PlacedMarginCard, { top, bottom }: Span): boolean =>
+  card.top < bottom && top < card.top + card.height
+
+/**
+ * Threads that nobody has opened have no card, only their marker, where it would lie on balloons for want of room. One
+ * that is opened lies on them at the height of its text.
+ */
+export function stackAmong(
+  balloons: readonly Span[],
+  cards: readonly MarginCard[],
+  options: MarginStackOptions,
+): readonly PlacedMarginCard[] {
+  const placed = layoutMarginStack(cards, options)
+  const lying = placed.filter((card) => balloons.some((balloon) => meets(card, balloon)))
+  const isOpened = ({ active, forceExpanded }: MarginCard) => active || forceExpanded
+  const opened = new Map(cards.filter(isOpened).map((card) => [card.id, card]))
+  const without = lying.findLast(({ id }) => !opened.has(id))
+  if (without) {
+    const others = cards.filter(({ id }) => id !== without.id)
+    return stackAmong(balloons, others, options)
+  }
+  if (lying.length !== 1 || opened.size !== 1) return placed
+  const [card] = lying
+  const top = Math.max(
+    PADDING,
+    Math.min(opened.get(card!.id)!.desiredTop, options.viewportHeight - PADDING - card!.height),
+  )
+  const moved = { ...card!, top }
+  return [...placed.filter((one) => one !== card && !meets(one, { top, bottom: top + moved.height })), moved]
 }
 
 /** Keeps a card off the lines that it speaks of. */
