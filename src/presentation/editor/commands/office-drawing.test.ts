@@ -191,6 +191,18 @@ test('a table among shapes comes as boxes, one alone goes as a table', () => {
   ])
 })
 
+test('the boxes of a table have the lines between its rows, not the one around it', () => {
+  const [inner, outer] = ['#FFFFFF', '#4F81BD'].map((color) => ({ color, width: 1 }))
+  const rows = [
+    { height: 20, cells: [{ text: [], borders: { top: outer, bottom: inner } }] },
+    { height: 20, cells: [{ text: [], borders: { top: inner, bottom: outer } }] },
+  ]
+  const table = { ...box, id: 't', type: 'table', rows, colWidths: [100] }
+  const text = { ...box, id: '2', type: 'text', paragraphs: [{ runs: [{ text: 'Above' }] }] }
+  const { elements } = officeDrawingOf([text, table] as never, size)!
+  expect(elements.slice(1).map(({ stroke }) => stroke)).toEqual(['#FFFFFF', '#FFFFFF'])
+})
+
 test('lists keep their marks and each run its look, and no text is hidden by a low box or row', () => {
   const paragraph = (text: string, more = {}) => ({ runs: [{ text, fontSize: 20 }], bullet: true, ...more })
   const numbered = { autoNumber: 'arabicPeriod' }

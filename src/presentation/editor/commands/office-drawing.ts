@@ -427,7 +427,9 @@ function tableBoxes(table: PptxTableElement): DrawingElement[] {
   return rows.flatMap(({ cells }, row) =>
     cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign, padding }, column) => {
       if (merged) return []
-      const border = borders?.bottom ?? borders?.top
+      // A box has one line for all sides: that between the rows, as the one around the table would stand out.
+      const isLast = row > 0 && row + rowSpan >= rows.length
+      const border = isLast ? (borders?.top ?? borders?.bottom) : (borders?.bottom ?? borders?.top)
       const width = total(colWidths.slice(column, column + colSpan))
       const before = total(colWidths.slice(0, column))
       return defined({
