@@ -517,12 +517,6 @@ describe('rows, columns and cells that come and go', () => {
       { A1: 1, A3: 2, A4: 3, B1: '=SUM(A1:A4)', B3: '=$A$3' },
     ],
     [
-      'a row between two lists without a gap is left out of the sum of the second, as it may hold that of the first',
-      { A1: 'Cost', A2: 1, A3: 3, A4: 4, A5: '=SUM(A3:A4)' },
-      [{ type: 'row.insert', sheet, index: 2, count: 1 }],
-      { A1: 'Cost', A2: 1, A4: 3, A5: 4, A6: '=SUM(A4:A5)' },
-    ],
-    [
       'a deleted row breaks what names it alone',
       column,
       [{ type: 'row.delete', sheet, index, count: 1 }],
@@ -606,6 +600,18 @@ describe('rows, columns and cells that come and go', () => {
     const workbook = workbookOf({ A1: 1, B1: 2, C1: 3, C2: 5, C3: '=SUM(C1:C2)', A4: '=C3' })
     change(workbook, { type, sheet, range: 'A1', shift } as SpreadsheetAction)
     expect(valuesOf(workbook)).toMatchObject({ C3: sum, A4: sum })
+  })
+
+  test.each([
+    ['of another list', { A2: 1, A3: { value: 3, style: { numberFormat: '0.00' } } }, '=SUM(A4:A5)'],
+    ['of another list, and in other columns below nothing', { A2: 1, A3: 3, B3: 5, B5: '=SUM(B3:B4)' }, '=SUM(A4:A5)'],
+    ['of another list, calculated', { A2: '=B2*2', A3: '=B3*2' }, '=SUM(A4:A5)'],
+    ['that is a year', { A2: 2027, A3: 3 }, '=SUM(A3:A5)'],
+    ['that is a day', { A2: { value: 46631, style: { numberFormat: 'mmm yy' } }, A3: 3 }, '=SUM(A3:A5)'],
+  ])('a row inserted above a list and below a number %s: the total says %s', (_, cells, total) => {
+    const workbook = workbookOf({ ...cells, A4: 4, A5: '=SUM(A3:A4)' })
+    change(workbook, { type: 'row.insert', sheet, index: 2, count: 1 })
+    expect(cellsOf(workbook).A6).toBe(total)
   })
 
   test('a row far down moves over the blocks of rows', () => {

@@ -1,3 +1,4 @@
+import { numberKind } from '@/text/numbers'
 import type { CellPlace, ReferenceChange } from '../calculation'
 import { closedUp } from '../intervals'
 import { type Area, type CellGrid, PAGE_ROWS, type SheetArea, type Workbook } from '../store'
@@ -143,6 +144,8 @@ export class JoinedLists {
   private beginsWith(block: Block, area: Rows, list: Rows): boolean {
     const cells = this.cellsOf(block)
     if (list.top === 0) return false
+    const isItem = (column: number) => this.isItem(cells, list.top - 1, block.bottom + 1, column)
+    if (this.hasSum(block, list.bottom, 1, area, list, isItem)) return false
     // What a section adds up may also stand in its heading.
     return (
       this.hasSum(block, list.bottom, 1, area, list, (column) => this.isOpenAbove(cells, block, list, column)) ||
@@ -200,7 +203,6 @@ export class JoinedLists {
    */
   private isOpenAbove(cells: Cells, block: Block, list: Rows, column: number): boolean {
     const [above, first] = [list.top - 1, block.bottom + 1]
-    if (isItemOf(cells, above, first, column)) return false
     if (cells.value(first, column) === null) {
       const isBelowSum = cells.formula(above, column) > 0
       let isHeading = isBelowSum
@@ -218,6 +220,24 @@ export class JoinedLists {
     }
     for (let one = column; one >= 0 && isPart(one); one--) if (cells.value(above, one) !== null) return true
     return this.followsSum(cells, block, above, column)
+  }
+
+  /**
+   * Whether the row above a list is an item as its first one, which the sum leaves out: what comes between them may as well
+   * end the list above, with a sum of its own. Days and years may be headings, and so may bold numbers.
+   */
+  private isItem(cells: Cells, above: number, first: number, column: number): boolean {
+    const value = cells.value(above, column)
+    if (typeof value !== 'number' || cells.formula(above, column) !== cells.formula(first, column)) return false
+    const [look, other] = [above, first].map((row) =>
+      this.workbook.styles.get(Math.max(0, cells.style(row, column) - 1)),
+    )
+    const mayBeYear = Number.isInteger(value) && value >= 1900 && value <= 2100
+    return (
+      numberKind(look!.numberFormat) !== 'date' &&
+      !look!.font?.bold === !other!.font?.bold &&
+      (!mayBeYear || (above > 0 && cells.value(above - 1, column) !== null))
+    )
   }
 
   /** Whether a few rows come below the sum of another list, but for empty rows: their headings stand above both. */
@@ -277,20 +297,6 @@ function isEarlier(one: Omit<CellPlace, 'sheet'>, other: Omit<CellPlace, 'sheet'
 
 /** Whether cells are added up along their single row: rows below it have nothing to do with them. */
 const isAcross = ({ top, left, bottom, right }: Area) => top === bottom && left < right
-
-/**
- * Whether the row above a list is an item as its first one, which the sum leaves out: what comes between them may as well
- * end the list above, with a sum of its own. A number below nothing else may be a heading, such as a year.
- */
-function isItemOf(cells: Cells, above: number, first: number, column: number): boolean {
-  return (
-    above > 0 &&
-    typeof cells.value(above, column) === 'number' &&
-    cells.value(above - 1, column) !== null &&
-    cells.formula(above, column) === cells.formula(first, column) &&
-    cells.style(above, column) === cells.style(first, column)
-  )
-}
 
 /** Whether a column has nothing beside the first rows of a list: a column of sums would run along with it. */
 function isBlankBeside(cells: Cells, { top, bottom }: Rows, column: number): boolean {
