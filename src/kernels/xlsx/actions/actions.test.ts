@@ -608,7 +608,7 @@ describe('rows, columns and cells that come and go', () => {
     ['of another list, calculated', { A2: '=B2*2', A3: '=B3*2' }, '=SUM(A4:A5)'],
     ['that is a year', { A2: 2027, A3: 3 }, '=SUM(A3:A5)'],
     ['that is a day', { A2: { value: 46631, style: { numberFormat: 'mmm yy' } }, A3: 3 }, '=SUM(A3:A5)'],
-  ])('a row inserted above a list and below a number %s: the total says %s', (_, cells, total) => {
+  ])('a row inserted above a list and below a number %s', (_, cells, total) => {
     const workbook = workbookOf({ ...cells, A4: 4, A5: '=SUM(A3:A4)' })
     change(workbook, { type: 'row.insert', sheet, index: 2, count: 1 })
     expect(cellsOf(workbook).A6).toBe(total)
