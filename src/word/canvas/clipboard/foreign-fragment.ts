@@ -17,6 +17,7 @@ import {
 import { isExtendedChart, portableChartMarkup } from '@/graphics/charts'
 import { toDataUrl } from '@/ooxml'
 import { shownSize } from '@/ui/canvas'
+import { drawingAsShown } from '@/word/layout'
 import type { WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
 import { buildClipboardPayload, type ClipboardPayload, type CopiedFrom, fragmentOrigin } from './clipboard-payload'
@@ -200,7 +201,10 @@ export function keepCopied(
   })
   const charts = chartParts(whole, parts)
   const portable = withChartParts(whole, charts)
-  const built = buildClipboardPayload(portable, source, parts ? withPictureData(portable, parts) : portable)
+  const illustrated = parts ? withPictureData(portable, parts) : portable
+  // Other editors don't let boxes grow with their texts.
+  const shown = changeDrawings(illustrated, (drawing) => drawingAsShown(document, drawing))
+  const built = buildClipboardPayload(portable, source, shown)
   copied = { built, fragment: whole, pictures, charts }
   return built
 }
