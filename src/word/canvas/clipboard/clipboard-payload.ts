@@ -26,6 +26,7 @@ import {
   fragmentAsOfficeTable,
   fragmentPlainText,
   serializeClipboardFragment,
+  textsOfBoxes,
   withLettersOfStyles,
   withWrittenNotes,
 } from '@/word/model'
@@ -89,7 +90,9 @@ export function buildClipboardPayload(
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
         : fragmentPlainText(withWrittenNotes(fragment)),
       html: wrapClipboardHtmlWithToken(
-        rows ? chartRowsHtml(rows) : withObjects(blocksToHtml(written.blocks, fragment.tableStyles)),
+        rows
+          ? chartRowsHtml(rows)
+          : withObjects(blocksToHtml(textsOfBoxes(written) ?? written.blocks, fragment.tableStyles)),
         token,
       ),
       customMime: WORD_FRAGMENT_MIME,

@@ -355,14 +355,19 @@ test('empty cells of pages are empty in documents', () => {
   ])
 })
 
-test('a text box that has grown with its text comes to other editors as high as it is shown', () => {
+test('a text box that has grown with its text comes to other editors as high as it is shown, its lists to texts', () => {
   const word = (id: string) => ({ id: `${id}w`, type: 'text', text: 'now', format: {} }) as const
-  const textBlocks = [...'abcdefghi'].map((id) => ({ ...createParagraph(id), children: [word(id)] }))
+  const items = [...'abcdefghi'].map((id) => ({ ...createParagraph(id), children: [word(id)] }))
+  const format = { listType: 'bullet' } as const
+  const textBlocks = [...items, createParagraph('j')].map((paragraph) => ({ ...paragraph, format }))
   const place = { x: 0, y: 0, width: 200, height: 40, zIndex: 0 }
   const box = { id: 'b', kind: 'shape', shapeType: 'textBox', ...place, textBlocks, textFit: 'resize' } as const
   const drawing = { id: 'd', type: 'inlineDrawing', elements: [box] } as const
   const fragment = { version: 1, blocks: [{ ...createParagraph('p'), children: [drawing] }] } as const
-  const { customFormats } = keepCopied(createBlankDocument('Card'), fragment, {}, () => undefined).formats
+  const { customFormats, html } = keepCopied(createBlankDocument('Card'), fragment, {}, () => undefined).formats
   const copied = customFormats?.find(({ mime }) => mime === OFFICE_DRAWING_MIME_TYPE)
-  expect(parseOfficeDrawingPayload(copied?.payload)?.elements[0]!.height).toBeGreaterThan(9 * 12)
+  const { height, text } = parseOfficeDrawingPayload(copied?.payload)!.elements[0]!
+  expect(height).toBeGreaterThan(9 * 12)
+  expect(text).toBe(`${'• now\n'.repeat(9)}`)
+  expect(html).toContain('<li>')
 })

@@ -447,6 +447,16 @@ export const holdsOnlyObjects = (fragment: ClipboardFragment): boolean =>
     node.type === 'inlinePicture' || node.type === 'inlineDrawing' ? node : undefined,
   ) !== undefined
 
+/** What copied text boxes say, for programs that take only texts: lists and tables stay what they are. */
+export function textsOfBoxes(fragment: ClipboardFragment): readonly WordBlock[] | undefined {
+  const boxes = onlyObjects(fragment, (node) =>
+    node.type === 'inlineDrawing' && !node.advancedObject && node.elements.every(({ textBlocks }) => textBlocks?.length)
+      ? node
+      : undefined,
+  )
+  return boxes?.flatMap(({ elements }) => elements.flatMap(({ textBlocks = [] }) => textBlocks))
+}
+
 /** All objects of one kind; nothing when there is none or something else beside them. White space doesn't count. */
 function onlyObjects<Node>({ blocks }: ClipboardFragment, pick: (node: InlineNode) => Node | undefined) {
   const found: Node[] = []

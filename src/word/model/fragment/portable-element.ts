@@ -16,7 +16,7 @@ import type { WordDrawingElement } from '../records/drawing'
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { WordStyle } from '../records/style'
 import { linkTargetOf } from '../render/html'
-import { blockPlainText, inlinePlainText } from '../text/text'
+import { blockPlainText, inlinePlainText, isEmptyInlines } from '../text/text'
 import { withWrittenScripts } from './written-notes'
 
 function textFormatOf(format: TextFormat): DrawingTextFormat {
@@ -60,9 +60,11 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)
     const textAlignment = alignmentOf(paragraphFormat.alignment)
     const format = { ...PLAIN, ...own, ...textFormatOf(textFormat) }
+    const mark = markOf({ ...paragraphFormat, ...block.format }, numbers, block.numbering?.marker)
     return [
       {
-        text: start + markOf({ ...paragraphFormat, ...block.format }, numbers, block.numbering?.marker),
+        // Empty items show none.
+        text: start + (isEmptyInlines(block.children) ? '' : mark),
         format,
         textAlignment,
       },
