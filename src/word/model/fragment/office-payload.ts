@@ -23,7 +23,7 @@ import {
   type PortableSmartArt,
   portableSmartArtLayout,
 } from '@/graphics/smartart'
-import type { CellBorder, TableBlock, TableCell } from '../records/block'
+import type { CellBorder, TableBlock, TableCell, WordBlock } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
 import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
