@@ -124,8 +124,7 @@ function forgetMissingParts(editor: PackageEditor): readonly string[] {
   return missing
 }
 
-const MAIN_TYPE =
-  /^application\/vnd\.(?:openxmlformats-officedocument\.|ms-)(?:[a-z]+\.)+main\+xml$/i
+const MAIN_TYPE = /^application\/vnd\.(?:openxmlformats-officedocument\.|ms-)(?:[a-z]+\.)+main\+xml$/i
 const knowsMainPart = (file: OpenXmlPackage): boolean =>
   [...file.entries.keys()].some((path) => MAIN_TYPE.test(file.contentType(path)))
 
