@@ -28,6 +28,7 @@ test('white letters take the usual colour where nothing dark comes along', () =>
 
 test.each([
   ['dark blue words take the usual colour', { color: '#1F497D', bold: true }, { bold: true }],
+  ['so do grey ones', { color: '#595959' }, {}],
   ['so do blue links', { color: '#0563C1', hyperlink: 'https://a.test/' }, { hyperlink: 'https://a.test/' }],
   ['marked words stay dark', { highlight: '#FFFF00' }, { highlight: '#FFFF00', color: '#000000' }],
 ])('of a page that comes to a dark slide, %s', (_, fields, there) => {

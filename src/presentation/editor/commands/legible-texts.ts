@@ -64,19 +64,19 @@ export function legibleTexts(elements: readonly PptxElement[], slideGround?: str
 }
 
 /**
- * The same for words from a page, which take the usual colour of the slide's texts. That of links is chosen for its ground,
- * as the blue of pages is for white. Words on a light mark stay dark.
+ * The same for words from a page, which take the usual colour of the slide's texts. What was chosen for white paper, as grey
+ * and the blue of links, is soon too dark on a dark slide. Words on a light mark stay dark.
  */
-export const legibleMarks = (given: MarkedText, slideGround?: string): MarkedText => ({
-  ...given,
-  marks: given.marks.map((mark) => {
+export function legibleMarks(given: MarkedText, slideGround?: string): MarkedText {
+  const least = (lightness(slideGround) ?? 1) < 0.5 ? 0.3 : undefined
+  const marks = given.marks.map((mark) => {
     const { color, ...others } = mark.fields
-    const { highlight, hyperlink } = others
+    const { highlight } = others
     if (typeof highlight === 'string') {
       const isDark = color === undefined && (lightness(highlight) ?? 0) > 0.5
       return isDark ? { ...mark, fields: { ...others, color: '#000000' } } : mark
     }
-    const isLost = typeof color === 'string' && isLostOn(color, slideGround, hyperlink ? 0.3 : undefined)
-    return isLost ? { ...mark, fields: others } : mark
-  }),
-})
+    return typeof color === 'string' && isLostOn(color, slideGround, least) ? { ...mark, fields: others } : mark
+  })
+  return { ...given, marks }
+}
