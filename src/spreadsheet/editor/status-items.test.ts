@@ -61,6 +61,9 @@ test('dates among amounts count neither in their sum nor for how it is written',
     'status.count 3',
     'status.sum 12',
   ])
+  // Nor do the hours at which something was counted.
+  workbook.apply([{ type: 'cell.set', sheet: 'sheet-1', address: 'E2', cell: { value: 0.4375, ...style('h:mm') } }])
+  expect(items.value.slice(2).at(-1)!.label).toBe('status.sum 12')
   workbook.apply([{ type: 'cell.set', sheet: 'sheet-1', address: 'D4', cell: { value: 46030, ...style('mmm-yy') } }])
   workbook.select({ sheetId: 'sheet-1', range: 'D2:E4' })
   expect(items.value.slice(2).map(({ label }) => label)).toEqual([

@@ -1,6 +1,6 @@
 import type { TextIn } from '@/ui/base'
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue'
-import { formatCellValue, numberKind } from '@/text/numbers'
+import { formatCellValue, isDateFormat, numberKind } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
 import { cellAt, cellsIn, type CellRange, type CellRecord, plainCellValue, type WorksheetState } from '../session'
 import type { GridSelection } from './grid/grid-selection'
@@ -57,14 +57,14 @@ export function useStatusItems(
       found.reduce((sum, one) => sum + (pick(one) ?? 0), 0)
     const populated = add((one) => one.populated)
     if (populated < 2) return []
-    // Dates only count among themselves: months over amounts and the days of a journal are no part of its sum.
+    // Dates and times only count among themselves: months over amounts and the days of a journal are no part of its sum.
     const others = add((one) => one.withoutDates?.count)
     const numbers = others || add((one) => one.numericCount)
     const sum = others ? add((one) => one.withoutDates?.sum) : add((one) => one.sum)
     const { row, column } = selection.active.value
     const isAlone = selection.range.value.end.row === row
     const isFigure = (one: CellRecord | undefined) =>
-      typeof plainCellValue(one) === 'number' && (!others || numberKind(one?.style?.numberFormat) !== 'date')
+      typeof plainCellValue(one) === 'number' && (!others || !isDateFormat(one?.style?.numberFormat))
     const cell =
       (isAlone ? [row] : [row, row + 1]).map((at) => cellAt(sheet.value.cells, at, column)).find(isFigure) ??
       firstCell(sheet.value, selection.range.value, isFigure)

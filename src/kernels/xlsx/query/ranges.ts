@@ -2,7 +2,7 @@ import { ExactSum } from '../exact-sum'
 import { cellValueOf } from '../records/cell-records'
 import { areaName } from '../package/references'
 import { finish } from '@/kernels/frame'
-import { numberKind } from '@/text/numbers'
+import { isDateFormat } from '@/text/numbers'
 import { PAGE_ROWS } from '../store'
 import { isFiltered } from '../actions/formats'
 import { bodyOf, findDuplicates } from '../actions/sorting'
@@ -68,7 +68,7 @@ export const rangeReads = {
     const isDate = (style: number): boolean => {
       let known = dateStyles.get(style)
       if (known === undefined) {
-        known = numberKind(styles.get(style ? style - 1 : 0).numberFormat) === 'date'
+        known = isDateFormat(styles.get(style ? style - 1 : 0).numberFormat)
         dateStyles.set(style, known)
       }
       return known
