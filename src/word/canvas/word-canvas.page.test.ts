@@ -18,6 +18,7 @@ import { OFFICE_TABLE_MIME_TYPE } from '@/graphics/payloads'
 import { createMathNode, createMathRoot } from '@/text/equations'
 import { holdKeys, provideShownDocument } from '@/ui/base'
 import { WordEditorController } from '@/word/session'
+import { defaultRevisionMarkup } from '@/word/render'
 import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
 
@@ -2451,6 +2452,30 @@ test('a press into struck text at the end of a line that goes on below means tha
   await expect.poll(texts).toEqual(['Visits are now monthly.'])
   await userEvent.dblClick(line, { position: { x: 200, y: 8 } })
   await expect.poll(() => getSelection()!.toString()).toMatch(/^yearly ?$/)
+})
+
+test('a paragraph that only its balloon tells of has it where it stood', async () => {
+  const [before, gone, after] = paragraphs('one', 'two', 'three')
+  const by = { author: 'Ada', date: '2024-03-01T10:00:00Z' }
+  const cut: InlineNode = {
+    id: 'cut',
+    type: 'revision',
+    revisionId: 'r',
+    changeType: 'delete',
+    children: gone!.children,
+    ...by,
+  }
+  const deleted = { ...gone!, children: [cut], markRevision: { id: 'mark', type: 'delete', ...by } } as ParagraphBlock
+  const revisions = ['r', 'mark'].map((id) => ({ id, type: 'delete', status: 'pending', ...by }) as const)
+  const { host } = await mountCanvas(
+    [before!, deleted, after!],
+    { revisionDisplayMode: 'all', revisionMarkup: { ...defaultRevisionMarkup(), balloons: 'balloons' }, zoom: 0.8 },
+    { ...createBlankDocument(''), revisions },
+  )
+  const balloon = () => host.querySelector('[data-revision-balloon-id]')
+  await expect.poll(() => balloon()?.checkVisibility({ visibilityProperty: true })).toBe(true)
+  const next = host.querySelector('[data-word-block-id="p2"]')!.getBoundingClientRect()
+  expect(Math.abs(balloon()!.getBoundingClientRect().top - next.top)).toBeLessThan(20)
 })
 
 test('a format balloon without room beside the page folds into a button that opens it', async () => {

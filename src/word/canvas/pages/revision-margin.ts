@@ -90,6 +90,16 @@ function anchorOf(page: HTMLElement, { kind, revisionIds, anchorBlockIds }: Revi
   return blocks[0]
 }
 
+/** Deleted paragraphs that only their balloons tell of: they stood before the next block that is shown, or after the last. */
+function hiddenPlace(page: HTMLElement, hidden: Element): DOMRect | undefined {
+  const shown = [...page.querySelectorAll(`.${wordClasses.pageContent} [${marks.blockId}]`)].filter(
+    (block) => block.getClientRects().length > 0,
+  )
+  const next = shown.find((block) => hidden.compareDocumentPosition(block) & Node.DOCUMENT_POSITION_FOLLOWING)
+  const { left, top, bottom } = (next ?? shown.at(-1))?.getBoundingClientRect() ?? {}
+  return left === undefined ? undefined : new DOMRect(left, next ? top : bottom, 0, 0)
+}
+
 /** Where the text of a line ends, that of the cells beside it too, so that no connector runs through it. */
 function lineEnd(anchor: Element, { left, right, top, bottom }: DOMRect, side: 'left' | 'right'): number {
   const range = document.createRange()
@@ -116,7 +126,7 @@ export function placeBalloons(
   const origin = page.getBoundingClientRect()
   const wanted = balloons.flatMap((balloon) => {
     const anchor = anchorOf(page, balloon)
-    const box = anchor?.getClientRects()[0]
+    const box = anchor && (anchor.getClientRects()[0] ?? hiddenPlace(page, anchor))
     if (!anchor || !box) return []
     const anchorX = (lineEnd(anchor, box, side) - origin.left) / scale
     const anchorY = (box.top - origin.top) / scale + Math.min(box.height / scale / 2, 12)

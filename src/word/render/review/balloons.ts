@@ -110,7 +110,7 @@ export function revisionBalloonItems(
     balloons.push({
       id: `word-revision-balloon-${kind === 'delete' ? '' : `${kind}-`}${revisionId}${count > 0 ? `-${count + 1}` : ''}`,
       kind,
-      revisionIds: [revisionId, ...related],
+      revisionIds: [...new Set([revisionId, ...related])],
       ...(isTable && related.length > 0 && { groupedTableProperties: true }),
       anchorBlockIds: [blockId],
       author,
@@ -167,9 +167,9 @@ class EntryCollector {
     this.inlines(children, id)
     if (markRevision?.type !== 'delete' || !this.lists(markRevision, 'insertDelete')) return
     const last = this.entries.length > before ? this.entries.at(-1) : undefined
-    // A paragraph that is deleted whole is one change to the reader.
+    // A paragraph that is deleted or moved away whole is one change to the reader.
     const belongs =
-      last?.kind === 'delete' &&
+      (last?.kind === 'delete' || last?.kind === 'moveFrom') &&
       last.author === (markRevision.author ?? ANONYMOUS) &&
       last.date === markRevision.date &&
       !paragraph.__layoutStartOffset &&
