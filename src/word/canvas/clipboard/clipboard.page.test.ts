@@ -369,5 +369,5 @@ test('a text box that has grown with its text comes to other editors as high as 
   const { height, text } = parseOfficeDrawingPayload(copied?.payload)!.elements[0]!
   expect(height).toBeGreaterThan(9 * 12)
   expect(text).toBe(`${'• now\n'.repeat(9)}`)
-  expect(html).toContain('<li>')
+  expect(html!.split('<li>')).toHaveLength(1 + 9)
 })

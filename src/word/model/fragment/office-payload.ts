@@ -36,7 +36,7 @@ import { cellLines, cellStyled, linkTargetOf } from '../render/html'
 import { croppedPicture } from '../render/seen-picture'
 import { tableCellGrid, type TableGridEntry } from '../structure'
 import { mapInlineNodes } from '../text/map-nodes'
-import { blockPlainText, inlinePlainText } from '../text/text'
+import { blockPlainText, inlinePlainText, isEmptyInlines } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 import { withHeldEnds } from './held-ends'
 import { pastedElement } from './pasted-element'
@@ -454,7 +454,10 @@ export function textsOfBoxes(fragment: ClipboardFragment): readonly WordBlock[] 
       ? node
       : undefined,
   )
-  return boxes?.flatMap(({ elements }) => elements.flatMap(({ textBlocks = [] }) => textBlocks))
+  // Empty lines at the end are nothing that they say.
+  const said = (blocks: readonly WordBlock[]) =>
+    blocks.slice(0, blocks.findLastIndex((block) => block.type !== 'paragraph' || !isEmptyInlines(block.children)) + 1)
+  return boxes?.flatMap(({ elements }) => elements.flatMap(({ textBlocks = [] }) => said(textBlocks)))
 }
 
 /** All objects of one kind; nothing when there is none or something else beside them. White space doesn't count. */
