@@ -6,7 +6,11 @@ import { openDeck } from '../editor.fixture'
 /** At each pause the diagram is drawn anew. A busy machine would make some while it types. */
 function typeWithoutPauses() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(() => {
+    // What waits for its time would never come, and others would wait for it.
+    vi.runOnlyPendingTimers()
+    vi.useRealTimers()
+  })
 }
 
 test('a long text that is typed in a shape of a diagram stays in sight, in smaller letters', async () => {
