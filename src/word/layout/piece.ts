@@ -26,6 +26,16 @@ export interface LinePart {
   readonly rest?: number
 }
 
+/** The line in which a tab stands beside an object. Pixels from the edge of the column at which lines begin. */
+export interface TabRoom {
+  /** Where the tab stands in the piece's own text. */
+  readonly offset: number
+  readonly left: number
+  readonly right: number
+  /** It stands at the start of its line, though it may have room at the end of the one before. */
+  readonly beginsLine: boolean
+}
+
 /**
  * What layout tells the page about a block as it is placed: which part of it to draw, and how. Absent means the
  * default. Lengths are CSS pixels, offsets those of the source paragraph. These keys stand on copies; a block of the
@@ -50,6 +60,9 @@ export interface LayoutKeys {
 
   /** Objects of the paragraph have text at both sides; these are the parts of the lines beside any such object. */
   readonly __layoutLineParts?: readonly LinePart[]
+
+  /** Of the tabs in a paragraph with objects beside its lines. */
+  readonly __layoutTabRooms?: readonly TabRoom[]
 
   /** Where the first line begins beside an object, from where the others do. */
   readonly __layoutFirstIndentPx?: number

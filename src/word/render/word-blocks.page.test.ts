@@ -548,6 +548,19 @@ test.each([
   expect(new Set(ends.map((end) => (end <= 300 ? 'picture' : end <= 400 ? 'box' : 'none'))).size).toBe(3)
 })
 
+test('a page number ends where an object at the right leaves its line', async () => {
+  const [title, page] = [paragraph('a', 'Title').children, paragraph('b', '12').children]
+  const tabStops = [{ positionPt: 450, alignment: 'right' as const, leader: 'dot' }]
+  const beside = {
+    __layoutPageExclusions: [{ side: 'right', top: 0, bottom: 100, width: 200 }],
+    __layoutTabRooms: [{ offset: 5, left: 0, right: 400, beginsLine: false }],
+  }
+  const children = [...title, { id: 'tab', type: 'tab' as const }, ...page]
+  const { element } = mountBlocks([{ ...paragraph('entry', '', { tabStops }), children, ...beside } as WordBlock])
+  await expect.poll(() => Math.abs(boxOf(element, '12').right - 400)).toBeLessThan(1)
+  expect(boxOf(element, '12').top).toBe(boxOf(element, 'Title').top)
+})
+
 test('tabs that follow each other go on to the next stops, and are counted from the margin in centred lines', async () => {
   const tab = (id: string) => ({ id, type: 'tab' as const })
   const [a, b] = ['a', 'b'].map((text) => paragraph(text, text).children)

@@ -100,9 +100,15 @@ export function withLineParts(
           ...(indent !== undefined && { __layoutFirstIndentPx: indent }),
           ...(pushed !== undefined && { __layoutPushedPx: pushed }),
         }))
-  const parts = lines.slice(0, count).flatMap((line) => line.parts ?? [])
-  if (parts.length === 0 && !exclusions.some(({ side }) => side === 'middle')) return piece
-  return rememberPiece(piece, `parts ${JSON.stringify(parts)}`, () => ({ ...piece, __layoutLineParts: parts }))
+  const drawn = lines.slice(0, count)
+  const tabs = drawn.flatMap((line) => line.tabs ?? [])
+  const tabbed =
+    tabs.length === 0
+      ? piece
+      : rememberPiece(piece, `tabs ${JSON.stringify(tabs)}`, () => ({ ...piece, __layoutTabRooms: tabs }))
+  const parts = drawn.flatMap((line) => line.parts ?? [])
+  if (parts.length === 0 && !exclusions.some(({ side }) => side === 'middle')) return tabbed
+  return rememberPiece(tabbed, `parts ${JSON.stringify(parts)}`, () => ({ ...tabbed, __layoutLineParts: parts }))
 }
 
 export const textLength = (paragraph: ParagraphBlock, view: string): number =>

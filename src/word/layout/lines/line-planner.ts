@@ -8,7 +8,7 @@ import {
 import { autoHyphenationText, hyphenatedLineEnds } from '../measure/hyphenation'
 import { letterGaps } from '../measure/letter-gaps'
 import { createRunMeasurer } from '../measure/run-measurer'
-import type { Exclusion, LayoutPiece, LinePart } from '../piece'
+import type { Exclusion, LayoutPiece, LinePart, TabRoom } from '../piece'
 import { pointsToPx } from '../rules/lengths'
 import { keepsWordsWhole } from '../rules/line-units'
 import { isJustified } from '../rules/punctuation'
@@ -28,7 +28,7 @@ import { LineBreaker, type RangeMeasure, type TextLine } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
 import { firstLineStart } from './list-marker'
 import { hangingLatinStops, type PunctuationFit, PunctuationRoom } from './punctuation-fit'
-import { measureWithTabs } from './tab-measure'
+import { type LineBeside, measureWithTabs } from './tab-measure'
 
 export interface PlannedLine {
   readonly start: number
@@ -40,6 +40,8 @@ export interface PlannedLine {
   readonly leading: number
   /** Where it stands at the sides of an object. */
   readonly parts?: readonly LinePart[]
+  /** Of its tabs, where objects stand beside it or lines above it. */
+  readonly tabs?: readonly TabRoom[]
 }
 
 export interface ParagraphPlan {
@@ -128,6 +130,8 @@ export function planParagraph(
   const pictures = objects.filter(({ isPicture }) => isPicture).map((one) => one.offset)
   const breaks = text.includes('\n') ? loneBreaks(paragraph, view) : undefined
   const lines: PlannedLine[] = []
+  let beside: LineBeside | undefined
+  let isNarrowed = false
   let y = 0
   let offset = 0
   for (const [index, segment] of text.split('\n').entries()) {
@@ -139,7 +143,15 @@ export function planParagraph(
       format,
       isStart ? firstIndent : 0,
       width - left - right,
+      () => beside,
     )
+    /** Takes down where the tabs of a line or its part stand. */
+    const tabsOf = ({ start, end }: TextLine, { left, right }: LineBeside): TabRoom[] => {
+      const found: TabRoom[] = []
+      for (let at = segment.indexOf('\t', start); at >= 0 && at < end; at = segment.indexOf('\t', at + 1))
+        found.push({ offset: from + at, left, right, beginsLine: at === start && at > 0 })
+      return found
+    }
     const inSegment = (start: number, end: number) => roomIn(from + start, from + end)
     const shown = pictures.flatMap((at) => (at >= from && at < from + segment.length ? at - from : []))
     const breaker = new LineBreaker(segment, measureSegment, isStart, inSegment, keepsWords, shown)
@@ -150,29 +162,35 @@ export function planParagraph(
       const indent = isFirst ? firstIndent : 0
       const heightOf = (text: TextLine) => (around.length > 0 ? tallestOf(objectsBetween(objects, offset, text)) : 0)
       const tallest = Math.max(heights.empty.height, heightOf(breaker.firstUnit), known)
+      // A tab to the right takes what room there is.
+      if (around.length > 0) beside = { left: left + indent, right: left + indent }
       const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: tallest }
-      const { gap, room, beside, pushed } = roomAt(
-        around,
-        y,
-        least,
-        width,
-        left + indent,
-        right,
-        isFirst ? markerWidth : 0,
-      )
+      const {
+        gap,
+        room,
+        parted,
+        pushed = 0,
+      } = roomAt(around, y, least, width, left + indent, right, isFirst ? markerWidth : 0)
       if (pushed && markerPx < 0 && isFirst) {
         const marker = left + markerPx + pushed
         firstIndentPx = pointsToPx(format.firstLineIndentPt) + pushed - Math.max(0, marker - left)
       }
-      if (beside) {
-        const placed = placeParts(breaker, beside, offset, gap)
+      if (parted) {
+        const tabs: TabRoom[] = []
+        const placed = placeParts(breaker, parted, offset, gap, (line, text) => {
+          beside = line
+          if (text) tabs.push(...tabsOf(text, line))
+        })
+        isNarrowed = true
         const [start, end] = [placed[0]!.start, placed.at(-1)!.end]
         const { height, leading } = heightWithObjects(heights, objects, start, end, isFirst)
-        lines.push({ start, end, height: gap + height, leading, parts: placed })
+        lines.push({ start, end, height: gap + height, leading, parts: placed, ...(tabs.length > 0 && { tabs }) })
         y += gap + height
         known = 0
         continue
       }
+      if (around.length > 0) beside = { left: left + indent + pushed, right: left + indent + pushed + room }
+      isNarrowed ||= pushed > 0 || room < width - left - indent - right - 0.5
       const end = hyphenated?.[lines.length]
       const line = end === undefined ? breaker.nextLine(Math.max(NARROWEST, room)) : breaker.endAt(end)
       // A high object behind the first words may reach down to what stands beside the text.
@@ -193,7 +211,8 @@ export function planParagraph(
       const { height, leading } = lone
         ? heights.ofBreak(lone)
         : heightWithObjects(heights, objects, start, stop, isFirst)
-      lines.push({ start, end: stop, height: gap + height, leading })
+      const tabs = beside && isNarrowed ? tabsOf(line, beside) : []
+      lines.push({ start, end: stop, height: gap + height, leading, ...(tabs.length > 0 && { tabs }) })
       y += gap + height
     }
     offset += segment.length + 1
@@ -236,7 +255,7 @@ function roomAt(
   left: number,
   right: number,
   before: number,
-): { gap: number; room: number; beside?: PartedRoom; pushed?: number } {
+): { gap: number; room: number; parted?: PartedRoom; pushed?: number } {
   let top = y
   let isBelow = false
   while (around.length > 0) {
@@ -247,10 +266,10 @@ function roomAt(
     const room = to - from
     const beside = partsBeside(around, top, bottom, from, to)
     const parts = beside?.filter((part) => part.width >= least.width)
-    if (parts?.length) return { gap, room, beside: { from, to, parts }, pushed }
+    if (parts?.length) return { gap, room, parted: { from, to, parts }, pushed }
     if (!beside && (taken.left + taken.right === 0 || room >= least.width)) {
       // Nothing on the page itself keeps text below an object in the middle.
-      return { gap, room, pushed, ...(isBelow && { beside: { from, to, parts: [{ left: from, width: room }] } }) }
+      return { gap, room, pushed, ...(isBelow && { parted: { from, to, parts: [{ left: from, width: room }] } }) }
     }
     isBelow ||= beside !== undefined
     top = nextFreeHeight(around, top)
@@ -258,18 +277,23 @@ function roomAt(
   return { gap: 0, room: width - left - right }
 }
 
-/** Fills the parts of a line one after the other. */
+/** Fills the parts of a line one after the other. `measures` hears of each before its text is measured, and of its text. */
 function placeParts(
   breaker: LineBreaker,
   { from, to, parts }: PartedRoom,
   offset: number,
   above: number,
+  measures: (line: LineBeside, text?: TextLine) => void,
 ): readonly LinePart[] {
   const placed: LinePart[] = []
   let end = from
-  for (const { left, width } of parts) {
+  for (const [index, { left, width }] of parts.entries()) {
+    measures({ left, right: left })
     if (!breaker.hasMore || (placed.length > 0 && breaker.leastWidth > width)) break
+    const room = { left, right: left + width, goesOn: index < parts.length - 1 }
+    measures(room)
     const line = breaker.nextLine(width)
+    measures(room, line)
     placed.push({ start: offset + line.start, end: offset + line.end, gap: left - end, width })
     end = left + width
   }

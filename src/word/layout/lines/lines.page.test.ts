@@ -156,6 +156,19 @@ test('tabs without room begin the next line', () => {
   expect(ends('\t\t\t\t\tend')).toEqual([2, 4, 8])
 })
 
+test.each([
+  ['right', { side: 'right', width: 150 }, 0, 450],
+  ['left', { side: 'left', width: 150 }, 150, 600],
+  // Its stop lies behind the object, where the line goes on.
+  ['middle', { side: 'middle', left: 250, width: 100 }, 350, 600],
+] as const)('text at a right tab stays on its line beside an object at the %s', (_, place, left, right) => {
+  const nodes = [run('Title'), { id: 't', type: 'tab' } as const, run('12')]
+  const entry = paragraph(nodes, { tabStops: [{ positionPt: 450, alignment: 'right' }] })
+  const around = [{ top: 0, bottom: 50, ...place }]
+  const { lines } = planParagraph(entry, 600, [], 'final', undefined, around, true)
+  expect(lines).toMatchObject([{ start: 0, end: 8, tabs: [{ offset: 5, left, right }] }])
+})
+
 test('breaks and lowered pictures count with their own room', () => {
   const lowered = { id: 'f', type: 'inlinePicture', src: '', widthPx: 20, heightPx: 20 } as const
   const heights = (children: InlineNode[], more: Partial<ParagraphBlock> = {}, format: ParagraphFormat = {}) =>

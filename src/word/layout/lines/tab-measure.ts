@@ -1,5 +1,6 @@
 import { alignedTabStart, nextTabStop, type ParagraphFormat, tabAlignmentFraction } from '@/word/model'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
+import type { TabRoom } from '../piece'
 import type { RangeMeasure } from './line-breaker'
 
 const PX_PER_PT = 96 / 72
@@ -24,9 +25,24 @@ export function beginsLine({ distance, stopAt, width, trailing, fraction, isExpl
   return trailing <= width && distance + trailing > width + 0.5
 }
 
+/** A line that objects make narrower. */
+export interface LineBeside extends Pick<TabRoom, 'left' | 'right'> {
+  /** It goes on behind an object in its middle, where tabs reach stops that lie further on. */
+  readonly goesOn?: boolean
+}
+
+/** The same beside an object, under which no stop is of use. */
+function beginsLineBeside(place: TabPlace, start: number, goesOn = false): boolean {
+  const { distance, stopAt, width, fraction } = place
+  if (distance - start <= 1) return false
+  if ((goesOn || fraction === 0) && stopAt > width + 0.5) return true
+  return fraction > 0 && beginsLine(place)
+}
+
 /**
  * Widths with tabs that reach to their stops. `text` has no line breaks. A tab that begins a new line, because its stop lies
- * beyond this one or the text that ends there has no room, makes its line endlessly wide.
+ * beyond this one or the text that ends there has no room, makes its line endlessly wide. `beside` tells of the line that
+ * is measured, where it has less room than others.
  */
 export function measureWithTabs(
   text: string,
@@ -34,6 +50,7 @@ export function measureWithTabs(
   format: ParagraphFormat,
   firstLineIndent: number,
   contentWidth: number,
+  beside: () => LineBeside | undefined = () => undefined,
 ): RangeMeasure {
   const tabs = [...text.matchAll(/\t/g)].map(({ index }) => index)
   if (tabs.length === 0) return measure
@@ -41,7 +58,10 @@ export function measureWithTabs(
   const { defaultTabStop } = layoutSettings()
   const interval = defaultTabStop > 0 ? defaultTabStop : 36
   return (start, end, isFirstLine = true) => {
-    const origin = indent + (isFirstLine ? firstLineIndent : 0)
+    const line = beside()
+    const origin = line?.left ?? indent + (isFirstLine ? firstLineIndent : 0)
+    const lineWidth = line ? line.right - indent : contentWidth
+    const isNarrow = lineWidth < contentWidth - 0.5
     let width = 0
     let position = start
     let isAtRightStop = false
@@ -57,16 +77,13 @@ export function measureWithTabs(
       const trailing = fraction ? measure(tab + 1, Math.min(tabs[index + 1] ?? text.length, text.length)) : 0
       const isExplicit = format.tabStops?.includes(stop) ?? false
       const stopAt = stop.positionPt * PX_PER_PT - indent
-      if (
-        tab > start &&
-        beginsLine({ distance: x - indent, width: contentWidth, trailing, fraction, stopAt, isExplicit })
-      )
-        return Infinity
+      const place = { distance: x - indent, width: lineWidth, trailing, fraction, stopAt, isExplicit }
+      const begins = line && isNarrow ? beginsLineBeside(place, line.left - indent, line.goesOn) : beginsLine(place)
+      if (tab > start && begins) return Infinity
       // Until Word 2010, text stands at its stop though that lies beyond the margin, and takes no room from its line.
-      const isBeyond = fraction === 0 && isExplicit && stopAt > contentWidth + 0.01 && compatibilityModeOr12() < 15
-      const target = isBeyond
-        ? x
-        : alignedTabStart(stop.positionPt * PX_PER_PT, trailing, indent + contentWidth, fraction)
+      const isBeyond =
+        !isNarrow && fraction === 0 && isExplicit && stopAt > contentWidth + 0.01 && compatibilityModeOr12() < 15
+      const target = isBeyond ? x : alignedTabStart(stop.positionPt * PX_PER_PT, trailing, indent + lineWidth, fraction)
       isAtRightStop = fraction === 1
       width += Math.max(0, target - x - (isAtRightStop ? BEFORE_RIGHT_STOP : 0))
       position = tab + 1

@@ -1,6 +1,6 @@
 import { alignedTabStart, type ParagraphFormat, tabAlignmentFraction } from '@/word/model'
-import { beginsLine, measuringContext, tabStopAfter } from '../../layout'
-import { wordClasses } from '../marks'
+import { beginsLine, measuringContext, type TabRoom, tabStopAfter } from '../../layout'
+import { wordAttributes as marks, wordClasses } from '../marks'
 
 /** What the tabs of a paragraph on the page need to know of it. */
 export interface TabRequest {
@@ -10,6 +10,8 @@ export interface TabRequest {
   readonly compatibilityMode: number
   /** Of a table of contents and the like: the last tab carries the page number to the right. */
   readonly isGeneratedList: boolean
+  /** What objects beside the lines leave to tabs, by the offset where they begin. */
+  readonly rooms?: ReadonlyMap<number, TabRoom>
 }
 
 const BEFORE_RIGHT_STOP = 0.25
@@ -200,7 +202,10 @@ function placeTab(
   const positional = tab.dataset.qrnKitDocxPositionalTab
   const interval = defaultTabStopPt > 0 ? defaultTabStopPt : 36
   const stop = tabStopAfter(format, interval, position)
-  const width = right - left
+  const room = request.rooms?.get(Number(tab.getAttribute(marks.inlineOffsetStart)))
+  const edgeOf = (px: number) => px * scale - indent * pxPerPt
+  const isNarrow = room !== undefined && edgeOf(room.right) < right - left - scale / 2
+  const width = isNarrow ? edgeOf(room.right) : right - left
   const carriesPage = isGeneratedList && isLast && stop.alignment !== 'left'
   const alignment = positional ?? stop.alignment
   const isDecimal = alignment === 'decimal'
@@ -219,23 +224,30 @@ function placeTab(
   }
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
   const place = { distance, stopAt, width, trailing, fraction, isExplicit: stop.explicit || !!positional }
-  if (beginsLine(place)) {
-    const next = positional ? undefined : tabStopAfter(format, interval, indent)
+  const start = room ? edgeOf(room.left) : 0
+  // Beside objects, layout knows the lines.
+  const isBehindStart = room?.beginsLine && distance - start > scale
+  if (room ? isBehindStart : beginsLine(place)) {
+    const next = positional ? undefined : tabStopAfter(format, interval, indent + start / pxPerPt)
     const nextFraction = next ? tabAlignmentFraction(next.alignment) : fraction
     const at = next ? Math.min((next.position - indent) * pxPerPt, width) : stopAt
-    const room = Math.max(0, alignedTabStart(at, trailing, width, nextFraction))
+    const before = Math.max(0, alignedTabStart(at, trailing, width, nextFraction) - start)
     const own = { tab, alignment: next?.alignment ?? alignment, leader: next?.leader ?? leader }
-    return { ...own, width: tabWidth(room / scale, nextFraction), isForced: room <= width - distance + 0.01 }
+    return {
+      ...own,
+      width: tabWidth(before / scale, nextFraction),
+      isForced: !!room || before <= width - distance + 0.01,
+    }
   }
   const target = alignedTabStart(stopAt, trailing, width, fraction)
   // Until Word 2010, text ends at its stop though that lies beyond the margin. Nobody sees what is beyond a window.
-  const mayBeBeyond = carriesPage || (compatibilityMode < 15 && !followsWindow(paragraph))
+  const mayBeBeyond = !isNarrow && (carriesPage || (compatibilityMode < 15 && !followsWindow(paragraph)))
   if (!(mayBeBeyond && stopAt > width + 0.01 && stop.explicit && !positional))
     return { tab, width: tabWidth((target - distance) / scale, fraction), alignment, leader, isForced: false }
-  const start = fraction === 0 ? distance : Math.max(distance, target)
-  const shift = Math.max(0, stopAt - fraction * trailing - start) / scale
+  const from = fraction === 0 ? distance : Math.max(distance, target)
+  const shift = Math.max(0, stopAt - fraction * trailing - from) / scale
   const beyond = { elements: after.elements, distance: isRtl ? -shift : shift }
-  return { tab, width: tabWidth((start - distance) / scale, fraction), alignment, leader, isForced: false, beyond }
+  return { tab, width: tabWidth((from - distance) / scale, fraction), alignment, leader, isForced: false, beyond }
 }
 
 const followsWindow = (paragraph: HTMLElement) => !!paragraph.closest(FLOWING) && !paragraph.closest(REGIONS)
