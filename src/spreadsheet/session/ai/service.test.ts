@@ -35,6 +35,24 @@ test.each([
     'InvalidArgument',
     'cells holds 3 columns, and K1:L1 has 2',
   ],
+  [
+    [{ type: 'range.fill', sheet: 'Sheet1', sourceRange: 'A1:B1', targetRange: 'A9:B9' }],
+    'InvalidArgument',
+    'as A1:B9 does. range.copy',
+  ],
+  [[{ type: 'range.fill', sheet: 'Sheet1', sourceRange: 'A1:B1', targetRange: 'A1:A9' }], 'InvalidArgument', 'A1:B9'],
+  [
+    [
+      {
+        type: 'dataValidation.set',
+        sheet: 'Sheet1',
+        ranges: ['A1'],
+        validation: { type: 'whole', formula1: '0' },
+      },
+    ],
+    'InvalidArgument',
+    'validation.formula2 is needed with the operator "between"',
+  ],
   [[{ type: 'manifest.get', types: ['none'] }], 'NotSupported', 'Unsupported XLSX AI command type: none'],
   [
     [{ type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: 'a', author: { id: 'bob' } }],
@@ -260,4 +278,56 @@ test('a sheet whose rows all have a height of their own says so in a word', asyn
   await expect(ai.executeCommands([{ type: 'sheet.get', sheet: 'Sheet1' }], {})).resolves.toMatchObject({
     values: [settings],
   })
+})
+
+test.each([
+  // A column shows 650, 4,800 and the code 0012.
+  [{ values: ['650'] }, [2, 3]],
+  [{ values: ['4,800', '0012'] }, [1]],
+  [{ conditions: [{ operator: 'greaterThan', value: '1000' }] }, [1, 3]],
+  [{ conditions: [{ operator: 'beginsWith', value: '00' }] }, [1, 2]],
+  [{ values: ['7'] }, [1, 2, 3]],
+])('a filter takes amounts as cells show them: %j', async (criteria, hidden) => {
+  const { run, session } = open(
+    {},
+    { A1: 'Price', A2: 650, A3: { value: 4800, style: { numberFormat: '#,##0' } }, A4: '0012' },
+  )
+  const answer = await run({ type: 'filter.apply', sheet: 'Sheet1', range: 'A1:A4', column: 0, criteria })
+  expect(session.view.getFilteredOutRows('Sheet1')).toEqual(hidden)
+  expect(JSON.stringify(answer).includes('hides every row')).toBe(hidden.length === 3)
+})
+
+test('rules take days, words and cells as callers write them', async () => {
+  const { run, session } = open()
+  const place = { sheet: 'Sheet1', ranges: ['B2:B9'] }
+  const allow = (validation: object) => ({ type: 'dataValidation.set', ...place, validation })
+  const colour = (formula1: string) => ({
+    type: 'conditionalFormatting.add',
+    ...place,
+    rule: { type: 'cellIs', operator: 'equal', formula1, style: { fill: '#FFC7CE' } },
+  })
+  await run(
+    allow({ type: 'date', operator: 'greaterThan', formula1: '2027-01-01' }),
+    allow({ type: 'list', formula1: '=Sheet1!D1:D9' }),
+    { type: 'name.define', name: 'Rate', formula: 'Sheet1!D1*2' },
+    ...['Not yet', 'Rate', '1,200', 'A1', '"x"'].map(colour),
+  )
+  const { dataValidations, conditionalFormatting } = session.view.sheet('Sheet1')
+  expect(dataValidations.map(({ formula1 }) => formula1)).toEqual(['Sheet1!$D$1:$D$9'])
+  expect(conditionalFormatting.map(({ formula1 }) => formula1).toReversed()).toEqual([
+    '"Not yet"',
+    'Rate',
+    '1200',
+    'A1',
+    '"x"',
+  ])
+  expect(session.view.state.definedNames).toMatchObject([{ formula: '=Sheet1!$D$1*2' }])
+})
+
+test('headings are sorted into the numbers below them only when the caller says so', async () => {
+  const { run, session } = open({}, { A1: 'Item', B1: 'Price', A2: 'Bus', B2: 9, A3: 'Hall', B3: 4 })
+  const sort = { type: 'range.sort', sheet: 'Sheet1', range: 'A1:B3', keys: [{ column: 1, direction: 'ascending' }] }
+  await expect(run(sort)).rejects.toThrow('true lets the first row (Item, Price) stay above')
+  await run({ ...sort, hasHeader: true })
+  expect(session.view.getCellValue('Sheet1', 'A2')).toBe('Hall')
 })

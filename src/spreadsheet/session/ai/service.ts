@@ -15,9 +15,10 @@ import { formatCellAddress, parseRangeAddress, type SpreadsheetAction } from '..
 import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
 import { type CellOfSheet, type FilledColumns, takesCell } from './taken-cell'
+import { asMeant } from './meant-values'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
-import { notesOnCoveredCells, notesOnFilteredSorts, notesOnRepeatedFormulas } from './surprises'
+import { notesOnCoveredCells, notesOnEmptyFilters, notesOnFilteredSorts, notesOnRepeatedFormulas } from './surprises'
 import {
   type AiActor,
   assertTableStyles,
@@ -163,9 +164,10 @@ async function applyCommands(
   }: Pick<SpreadsheetAiOptions, 'typedCell' | 'filledColumns' | 'fittedColumns'>,
 ): Promise<AiWriteReceipt> {
   try {
-    const actions = await Promise.all(
+    const given = await Promise.all(
       commands.map((command, index) => prepareAiWriteAction(command, index, actor, resolveResource)),
     )
+    const actions = given.map((action, index) => asMeant(action, index, given, session.view))
     const { selection, workbook } = session.getSnapshot()
     assertTableStyles(
       actions,
@@ -203,6 +205,7 @@ async function applyCommands(
     const result = fitted ? { ...applied, revision: fitted.revision } : applied
     const { view } = session
     const valueOf = (sheet: string, address: string) => view.getWorksheet(sheet) && view.getCellValue(sheet, address)
+    const filteredOut = (sheet: string) => (view.getWorksheet(sheet) ? view.getFilteredOutRows(sheet) : [])
     const notes = [
       ...notesOnTexts(commands),
       ...notesOnFormulas(commands, valueOf),
@@ -210,7 +213,8 @@ async function applyCommands(
       ...notesBelowTables(commands, (sheet) => view.getWorksheet(sheet)?.tables ?? []),
       ...notesOnCoveredCells(commands, (sheet) => view.getWorksheet(sheet)?.merges ?? []),
       ...notesOnRepeatedFormulas(commands),
-      ...notesOnFilteredSorts(commands, (sheet) => (view.getWorksheet(sheet) ? view.getFilteredOutRows(sheet) : [])),
+      ...notesOnFilteredSorts(commands, filteredOut),
+      ...notesOnEmptyFilters(commands, filteredOut, (sheet) => view.getWorksheet(sheet)?.cells ?? {}),
     ]
     return {
       ...result,

@@ -1,5 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
-import { formatCellAddress, parseRangeAddress } from '../model'
+import { cellsIn, formatCellAddress, parseRangeAddress, type SheetCells } from '../model'
 
 interface Place {
   readonly row: number
@@ -54,7 +54,10 @@ export function notesOnRepeatedFormulas(commands: readonly AiCommandInput[]): st
     if (type !== 'range.setCells' || options?.translateFormulas || options?.sourceStart) return []
     const { start, end } = parseRangeAddress(String(range).replaceAll('$', ''))
     const lines = cells as Cell[][]
-    const isRepeated = end.row - start.row >= lines.length || end.column - start.column >= (lines[0]?.length ?? 0)
+    const [rows, columns] = [end.row - start.row + 1, end.column - start.column + 1]
+    const width = Math.max(1, ...lines.map((line) => line.length))
+    const isWhole = rows % lines.length === 0 && columns % width === 0
+    const isRepeated = isWhole && (rows > lines.length || columns > width)
     const formula = lines.flat().find((cell) => MOVING_CELL.test(cell?.formula?.replace(/"[^"]*"/g, '') ?? ''))?.formula
     if (!isRepeated || formula === undefined) return []
     return [
@@ -75,5 +78,23 @@ export function notesOnFilteredSorts(
     return hidden
       ? [`Rows that a filter hides stayed where they were: ${hidden}. To sort all, use filter.clear before.`]
       : []
+  })
+}
+
+/** What callers should know of a filter that leaves nothing to see. */
+export function notesOnEmptyFilters(
+  commands: readonly AiCommandInput[],
+  hiddenRowsOf: (sheet: string) => readonly number[],
+  cellsOf: (sheet: string) => SheetCells,
+): string[] {
+  return commands.flatMap(({ type, sheet, range, column, hasHeader }) => {
+    if (type !== 'filter.apply') return []
+    const { start, end } = parseRangeAddress(String(range).replaceAll('$', ''))
+    const body = { start: { ...start, row: start.row + (hasHeader === false ? 0 : 1) }, end }
+    const filled = new Set([...cellsIn(cellsOf(sheet as string), body)].map(({ row }) => row))
+    const hidden = new Set(hiddenRowsOf(sheet as string))
+    if (filled.size === 0 || [...filled].some((row) => !hidden.has(row))) return []
+    const place = formatCellAddress({ row: start.row, column: start.column + (column as number) })
+    return [`The filter hides every row of ${String(range)}: no cell below ${place} is like that.`]
   })
 }

@@ -4,8 +4,10 @@ import { parseDataUrl, toDataUrl } from '@/ooxml'
 import { visibleSchema } from '@/schema'
 import { SpreadsheetAiError } from '../errors'
 import {
+  type CellRange,
   cellsIn,
   formatCellAddress,
+  formatRangeAddress,
   parseRangeAddress,
   recognizeDateTimeInput,
   recognizeNumberInput,
@@ -39,6 +41,25 @@ function assertCellsFit({ range, cells }: AiCommandInput, commandIndex: number):
       { commandIndex, path: `commands[${commandIndex}].cells` },
     )
   }
+}
+
+/** A filled range goes on from its source. Between cells that lie apart, everything would be written over. */
+function assertGoesOn({ sourceRange, targetRange }: AiCommandInput, commandIndex: number): void {
+  const [source, target] = [sourceRange, targetRange].map((range) =>
+    parseRangeAddress(String(range).replaceAll('$', '')),
+  ) as [CellRange, CellRange]
+  const goesOn = (along: 'row' | 'column', across: 'row' | 'column') =>
+    target.start[across] === source.start[across] &&
+    target.end[across] === source.end[across] &&
+    target.start[along] <= source.end[along] + 1 &&
+    target.end[along] >= source.start[along] - 1
+  if (goesOn('row', 'column') || goesOn('column', 'row')) return
+  const down = { start: source.start, end: { ...source.end, row: Math.max(source.end.row + 1, target.end.row) } }
+  throw new SpreadsheetAiError(
+    'InvalidArgument',
+    `${String(sourceRange)} can’t go on over ${String(targetRange)}: a filled range has the columns of its source, or its rows, and begins at it, as ${formatRangeAddress(down)} does. range.copy writes cells at another place.`,
+    { commandIndex, path: `commands[${commandIndex}].targetRange` },
+  )
 }
 
 /** Gives the value that stands behind an opaque path of the host. */
@@ -308,6 +329,9 @@ export async function prepareAiWriteAction(
       return hyperlink?.target === undefined
         ? action({})
         : action({ hyperlink: { ...hyperlink, target: await resolve(hyperlink.target, 'hyperlink') } })
+    case 'range.fill':
+      assertGoesOn(command, commandIndex)
+      return action({})
     case 'range.setCells':
       assertCellsFit(command, commandIndex)
       // Formulas stay as they were written, unless the caller says where they came from.
