@@ -1,11 +1,10 @@
 import { createMarkdownParser, plainTextOf } from './parser'
 
 let parser: ReturnType<typeof createMarkdownParser> | undefined
+const inlineParser = () => (parser ??= createMarkdownParser({ allowHtml: true, attrs: false }))
+
 /** What people read of inline Markdown. */
-export const readText = (source: string): string => {
-  parser ??= createMarkdownParser({ allowHtml: true, attrs: false })
-  return plainTextOf(parser.parseInline(source, {}))
-}
+export const readText = (source: string): string => plainTextOf(inlineParser().parseInline(source, {}))
 
 /** The signs on both sides of marked text, and the element that says the same. */
 export interface MarkSigns {
@@ -22,9 +21,12 @@ export function writeMarked(text: string, { sign, element: name }: MarkSigns, be
   if (!inner) return text
   const signs = sign + inner + sign
   const [beside, next] = [/(?:`[^`]*`|[^\s`])*$/.exec(before + start)![0], end || after]
-  if (!beside && !next.trim()) return start + signs + end
+  // Within other marks of the same letter, signs may find another partner.
+  const isAround = inner.includes(sign.charAt(0))
+  if (!beside && !next.trim() && !isAround) return start + signs + end
   const element = `<${name}>${inner}</${name}>`
-  const isRead = readText(beside + signs + next) === readText(beside + element + next)
+  const read = isAround ? (source: string) => inlineParser().renderInline(source) : readText
+  const isRead = read(beside + signs + next) === read(beside + element + next)
   return start + (isRead ? signs : element) + end
 }
 

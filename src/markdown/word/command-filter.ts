@@ -314,6 +314,11 @@ function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
 export const isLines = (paragraph: ParagraphBlock | undefined) =>
   paragraph?.styleId === markdownStyleIds.code || paragraph?.styleId === markdownStyleIds.frontMatter
 
+/** Whether a line stands below a paragraph, perhaps with words on it by now. */
+const isLineAcross = (block: WordBlock | undefined): boolean =>
+  block?.type === 'paragraph' &&
+  (block.sourceType === 'markdown:horizontal-rule' || block.format.borderPreset === 'bottom')
+
 /** Whether Enter at the block's end doesn't simply go on with text below it. */
 export const isClosed = (block: WordBlock): boolean =>
   block.type !== 'paragraph' || isLines(block) || isDiagram(block) || block.sourceType === 'markdown:horizontal-rule'
@@ -354,13 +359,15 @@ function formatWords(document: WordDocument, command: DocxCommand<'text.format'>
 
 /**
  * A list that begins with a typed mark looks as all lists do. Letters and Roman numbers begin none, and stay text, and so does
- * a mark in a cell, in code or in settings, which hold no lists.
+ * a mark in a cell, in code, in settings or on a line across the page, which hold no lists.
  */
 function typedList(document: WordDocument, commands: readonly DocxCommand[]): readonly DocxCommand[] {
   const list = commands.find((command) => command.type === 'paragraph.list')
   if (list?.action !== 'apply') return commands
-  const holdsNone = (id: string) =>
-    findTopLevelBlock(document, id)?.type === 'table' || isLines(findParagraph(document, id))
+  const holdsNone = (id: string) => {
+    const block = findTopLevelBlock(document, id)
+    return block?.type === 'table' || isLines(findParagraph(document, id)) || isLineAcross(block)
+  }
   if (list.blockIds.some(holdsNone)) return []
   if (!list.definition) return commands
   const { id, kind, name = '', levels } = list.definition

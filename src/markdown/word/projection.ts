@@ -251,7 +251,8 @@ class Projection {
             this.add(this.paragraph(children, own), start, tokens[index - 1]!.map?.[1] ?? end)
             headingLevel = undefined
           } else {
-            const paragraph = this.textParagraph(children, tokens[index - 1]!.hidden)
+            const words = this.isWithoutWords(token, tokens[index + 2]) ? [] : children
+            const paragraph = this.textParagraph(words, tokens[index - 1]!.hidden, token.content.startsWith('['))
             this.add({ ...paragraph, ...withAttributes(token) }, start, end)
           }
           break
@@ -393,6 +394,13 @@ class Projection {
     return last ? end - last[0].length : end
   }
 
+  /** An item has a blank for words where only its further paragraphs say something. */
+  private isWithoutWords({ content }: Token, next: Token | undefined): boolean {
+    const item = this.containers.at(-1)
+    const isItem = content === '&nbsp;' && item?.kind === 'item' && !item.isStarted
+    return isItem && /^(?:paragraph_open|fence|code_block)$/.test(next?.type ?? '')
+  }
+
   /** An item in which nothing is written yet. */
   private addEmptyItem(): void {
     const item = this.containers.at(-1)
@@ -431,7 +439,7 @@ class Projection {
     return { ...paragraph, format: { ...paragraph.format, rightToLeft: true } }
   }
 
-  private textParagraph(children: readonly InlineNode[], isTight: boolean): ParagraphBlock {
+  private textParagraph(children: readonly InlineNode[], isTight: boolean, mayBeTask = false): ParagraphBlock {
     const list = this.lists.at(-1)
     const item = this.containers.at(-1)
     const isQuoted = this.containers.some(({ kind }) => kind === 'quote')
@@ -451,7 +459,7 @@ class Projection {
     }
     const mark = this.itemMark()
     const [first, ...others] = children
-    const task = first?.type === 'text' ? /^\[([ xX])\](?=\s|$)/.exec(first.text) : null
+    const task = mayBeTask && first?.type === 'text' ? /^\[([ xX])\](?=\s|$)/.exec(first.text) : null
     const box = task && checkBoxes[task[1] === ' ' ? ' ' : 'x']
     const nodes =
       box && first?.type === 'text' ? [{ ...first, text: box + (first.text.slice(3) || ' ') }, ...others] : children

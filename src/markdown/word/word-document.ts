@@ -9,6 +9,7 @@ import {
   findTopLevelBlock,
   inlineLength,
   inlineOffsetOf,
+  type InlineNode,
   linkAt,
   mapParagraphs,
   type OpaqueBlock,
@@ -65,7 +66,7 @@ import {
   tightItem,
 } from './styles'
 import { SourcePlaces } from './source-places'
-import { isDiagram, isRule } from './to-markdown'
+import { inlineNodesToMarkdown, isDiagram, isRule } from './to-markdown'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
 export interface WordDocumentOptions {
@@ -205,6 +206,18 @@ function takesWhole(document: WordDocument, [command]: readonly DocxCommand[]): 
   return first.styleId !== last.styleId || first.format.listType !== last.format.listType
 }
 
+/** The blocks on both sides of what goes away. */
+function besideTaken({ blocks, ...document }: WordDocument, commands: readonly DocxCommand[]): readonly string[] {
+  return commands.flatMap((command): readonly string[] => {
+    if (command.type !== 'text.delete' || command.range.anchor.blockId === command.range.focus.blockId) return []
+    const { start, end } = orderSelection({ ...document, blocks }, command.range)
+    const [first, last] = [start, end].map(({ blockId }) =>
+      blocks.findIndex((block) => block === findTopLevelBlock({ ...document, blocks }, blockId)),
+    )
+    return [blocks[first! - 1], blocks[last! + 1]].flatMap((block) => (block ? [block.id] : []))
+  })
+}
+
 /** Which item of a list one is after others came and went. One that was written anew keeps its place among those. */
 function indexAfter(index: number, before: readonly string[], after: readonly string[]): number {
   let [old, now] = [0, 0]
@@ -338,7 +351,10 @@ export class MarkdownWordDocument {
       // Words on a line amid a list part it.
       const beginsLine = place && isOpenLine(findParagraph(this.document, place.blockId))
       const leavesPlain = takesWhole(this.document, admitted)
+      const left = besideTaken(this.document, admitted)
       this.controller.transact(admitted)
+      // What was dragged away leaves a list behind, where the caret isn't any more.
+      for (const id of left) if (findTopLevelBlock(this.document, id)) this.settleLists(id)
       if (leavesPlain) this.leavePlain()
       if (isListItem(item)) this.goOnWith(item)
       const isEdit = admitted.some(({ type }) => type !== 'selection.set')
@@ -355,6 +371,7 @@ export class MarkdownWordDocument {
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) {
         this.settleLists()
         this.settleBelow()
+        if (place) this.settleFrom(place.blockId)
         this.dressInserted()
         this.dressTasks()
       } else if (admitted.some(partsItems)) this.dressTasks()
@@ -561,6 +578,31 @@ export class MarkdownWordDocument {
     const level = /^heading-(\d)$/.exec(style)?.[1]
     const styleId = level ? headingStyleId(Number(level)) : markdownStyleIds[style as 'normal' | 'quote' | 'code']
     this.format({ styleId })
+    if (style === 'code') this.showSources()
+  }
+
+  /** Code has only letters: pictures and formulas that have become code are what its source says of them. */
+  private showSources(): void {
+    const selection = this.controller.getSelection()
+    const commands = this.selected().flatMap((paragraph): DocxCommand[] => {
+      const objects: InlineNode[] = []
+      walkInlineNodes(isLines(paragraph) ? [paragraph] : [], (node) => {
+        if (node.type === 'inlinePicture' || node.type === 'math') objects.unshift(node)
+      })
+      return objects.flatMap((node): DocxCommand[] => {
+        const offset = inlineOffsetOf(paragraph.children, node.id)!
+        const [at, end] = [offset, offset + 1].map((place) => ({ blockId: paragraph.id, offset: place }))
+        return [
+          { type: 'text.delete', range: { anchor: at!, focus: end! } },
+          { type: 'text.insert', at: at!, text: inlineNodesToMarkdown([node]) },
+        ]
+      })
+    })
+    if (!commands.length || !selection) return
+    const { focus } = selection
+    this.controller.transact([...commands, { type: 'selection.set', selection: { anchor: focus, focus } }], {
+      continuesStep: true,
+    })
   }
 
   private format(format: Extract<DocxCommand, { type: 'paragraph.format' }>['format']): void {
@@ -644,9 +686,24 @@ export class MarkdownWordDocument {
       return { type: 'paragraph.format', blockIds, format: isList ? { listType, listLevel } : { listType: null } }
     })
     if (commands.length) this.write(commands)
+    if (isList) this.boxWritten()
     if (!current !== !this.listType) this.dressList(isList)
     else this.dressInserted()
     this.dressTasks()
+  }
+
+  /** Lines that begin with "[ ] " are tasks as soon as they are items. */
+  private boxWritten(): void {
+    const commands = this.selected().flatMap((item): DocxCommand[] => {
+      const typed = isListItem(item) && !isLines(item) && /^\[([ xX])\] /.exec(paragraphText(item))
+      if (!typed) return []
+      const [start, end] = [0, 3].map((offset) => ({ blockId: item.id, offset }))
+      return [
+        { type: 'text.insert', at: end!, text: checkBoxes[typed[1] === ' ' ? ' ' : 'x'] },
+        { type: 'text.delete', range: { anchor: start!, focus: end! } },
+      ]
+    })
+    if (commands.length) this.controller.transact(commands, { continuesStep: true })
   }
 
   /** Tasks that stand alone since others came or went have no bullets beside their boxes. */
@@ -790,6 +847,17 @@ export class MarkdownWordDocument {
     const own = findTopLevelBlock(this.document, this.controller.getSelection()?.focus.blockId ?? '')
     const at = own ? blocks.indexOf(own) : blocks.length
     for (const { id } of blocks.slice(at + 1, at + 3)) this.settleLists(id)
+  }
+
+  /** Lists among what was pasted, from its first block to the caret. */
+  private settleFrom(blockId: string): void {
+    const { blocks } = this.document
+    const ends = [blockId, this.controller.getSelection()?.focus.blockId ?? '']
+    const [first, last] = ends.map((id) => blocks.findIndex((block) => block === findTopLevelBlock(this.document, id)))
+    const pasted = first! < 0 ? [] : blocks.slice(first, last)
+    for (const [index, block] of pasted.entries()) {
+      if (isListItem(block) && !isListItem(pasted[index - 1])) this.settleLists(block.id)
+    }
   }
 
   /** Whether lists, tables and code can stand where the caret is. */

@@ -13,6 +13,7 @@ import {
 } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
 import type { EditorI18n } from '@/ui/base'
+import { writeMarked } from '../model'
 import { contextItems, runContextItem } from './context-menu'
 import { projectMarkdownToWord } from './projection'
 import { codeFont } from './styles'
@@ -903,13 +904,63 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+it('lists that have only an empty line between them stay two, until words are typed there', async () => {
+  const before = '1. a\n2. b\n\nc\n\n1. d\n2. e\n\nf\n'
+  const { document, blocks, source, type } = await openToType(before)
+  const { id: blockId } = blocks()[2]!
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId, offset }))
+  document.write([{ type: 'text.delete', range: { anchor: anchor!, focus: focus! } }])
+  expect(source().replaceAll(/\n+/g, ' ')).toBe('1. a 2. b 1) d 2) e f ')
+  type('c', blockId)
+  expect(source()).toBe(before)
+  document.close()
+})
+
+it('what is dragged out of a list leaves items that stand where the page shows them', async () => {
+  const { document, blocks, source } = await openToType('a\n\n- b\n  - c\n    - d\n- e\n')
+  const [top, start, end] = [0, 1, 2].map((index) => ({ blockId: blocks()[index]!.id, offset: 0 })) as WordPosition[]
+  document.write([
+    { type: 'text.delete', range: { anchor: start!, focus: end! } },
+    { type: 'selection.set', selection: { anchor: top!, focus: top! } },
+  ])
+  expect(source()).toBe('a\n\n- c\n  - d\n- e\n')
+  document.close()
+})
+
+it('a paragraph that becomes code shows the source of its formulas', async () => {
+  const { document, blocks, source } = await openToType('a $b$ c $x^2$\n')
+  document.setStyle('code')
+  expect(paragraphText(blocks()[0] as ParagraphBlock)).toBe('a $b$ c $x^2$')
+  expect(source()).toBe('```\na $b$ c $x^2$\n```\n')
+  document.close()
+})
+
+it('marks around others find their own partners', () => {
+  const inner = '**`a`**` b `**`c`**` d`'
+  expect(writeMarked(inner, { sign: '*', element: 'em' }, '', '')).toBe(`<em>${inner}</em>`)
+  expect(writeMarked('**a** b', { sign: '*', element: 'em' }, '', '')).toBe('***a** b*')
+})
+
+it('lines that begin with brackets become tasks with their bullets; escaped ones are none', async () => {
+  const before = '\\[ ] a\n\n\\[x] b\n'
+  const { document, blocks, source } = await openToType(before)
+  const [anchor, focus] = [0, 1].map((index) => ({ blockId: blocks()[index]!.id, offset: 0 }))
+  document.write([{ type: 'selection.set', selection: { anchor: anchor!, focus: focus! } }])
+  document.toggleList('bullet')
+  expect(source()).toBe('- [ ] a\n- [x] b\n')
+  document.close()
+  const escaped = await openToType('- \\[ ] a\n')
+  expect(paragraphText(escaped.blocks()[0] as ParagraphBlock)).toBe('[ ] a')
+  escaped.document.close()
+})
+
 it('further words of an item that is emptied become no code, and belong to its next words', async () => {
   const before = '*   a\n\n    b\n\nc\n'
   const { document, blocks, source, type } = await openToType(before)
   const { id: blockId } = blocks()[0]!
   const [anchor, focus] = [0, 1].map((offset) => ({ blockId, offset }))
   document.write([{ type: 'text.delete', range: { anchor: anchor!, focus: focus! } }])
-  expect(source()).toBe('*   \n\n   b\n\nc\n')
+  expect(source()).toBe(before.replace('a', '&nbsp;'))
   type('d', blockId)
   expect(source()).toBe(before.replace('a', 'd'))
   document.close()
@@ -987,9 +1038,13 @@ it('an item that is emptied and written anew leaves the source around it as it w
   const { id: blockId } = blocks()[1]!
   const range = { anchor: { blockId, offset: 0 }, focus: { blockId, offset: 1 } }
   document.write([{ type: 'text.delete', range }])
-  expect(source()).toBe('1. a\n2. \n\n   c\n\n3. d\n')
-  type('e', blockId)
-  expect(source()).toBe(before.replace('b', 'e'))
+  expect(source()).toBe(before.replace('b', '&nbsp;'))
+  const again = await openToType(source())
+  for (const one of [{ type, source, blocks }, again]) {
+    one.type('e', one.blocks()[1]!.id)
+    expect(one.source()).toBe(before.replace('b', 'e'))
+  }
+  again.document.close()
   while (document.step('undo'));
   expect(source()).toBe(before)
   document.close()

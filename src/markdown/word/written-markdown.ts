@@ -84,6 +84,15 @@ const isWords = ({ block, text }: Entry) =>
 /** Whether it says more than what it began with: blanks behind the mark of an item are no words. */
 const hasWords = ({ prefix, text }: Entry) => text.slice(prefix.length).trim() !== ''
 
+/** Whether an item without words stands above paragraphs of its own, which a blank line would part from it. */
+const wantsWords = (item: Entry, below: Entry | undefined): boolean =>
+  isListText(below?.block) &&
+  isListItem(item.block) &&
+  outerLevelOf(below!.block)! >= levelOf(item.block) &&
+  item.text !== '' &&
+  !hasWords(item) &&
+  !isLines(item.block)
+
 const isInList = (block: WordBlock) => isListItem(block) || isListText(block)
 const isWithinItem = (block: WordBlock) => isListText(block) || (isListItem(block) && levelOf(block) > 0)
 const listOf = (block: WordBlock | undefined) => (isListItem(block) ? block.listId : undefined)
@@ -138,6 +147,8 @@ export class WrittenMarkdown {
   private readonly definitions: readonly string[]
   /** What stood before items until the words above them belonged to no item any more. */
   private readonly parted = new Map<string, string>()
+  /** What stood behind the numbers of lists until they came right below others. */
+  private readonly ownSigns = new Map<string, string>()
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
   private readonly before = new Map<string, string>()
   /** How paragraphs were written that had to be written anew. What is typed next may bring it back. */
@@ -160,6 +171,11 @@ export class WrittenMarkdown {
       const { start, end, prefix } = pieces[index]!
       const gap = index ? source.slice(pieces[index - 1]!.end, start) : ''
       return { block, gap, text: source.slice(start, end), prefix }
+    })
+    this.entries = this.entries.map((entry, index, entries) => {
+      if (entry.text !== entry.prefix + noWords || blockToMarkdown(entry.block)) return entry
+      const bare = { ...entry, text: entry.prefix }
+      return wantsWords(bare, entries.slice(index + 1).find(isInSource)) ? bare : entry
     })
     const inner = this.entries.findIndex(({ block }) => isListItem(block) && levelOf(block) === 1)
     const outer = this.entries.findLast(({ block }, at) => at < inner && isListItem(block))
@@ -248,10 +264,13 @@ export class WrittenMarkdown {
       const above = [...written, ...rest.slice(0, reach)]
       rest[reach] = this.kept(this.countedOn(rest[reach]!, above, first, end + reach), above, first)
     }
+    reach = Math.max(reach, this.partLists(rest, written, first))
     const kept = old.slice(0, first)
-    const start = this.head.length + lengthOf(kept)
-    let replaced = textOf(old.slice(first, end + reach))
-    let text = textOf([...written, ...rest.slice(0, reach)])
+    // What items without words have in the source depends on what stands below them.
+    const from = kept.findLastIndex(hasWords) + 1
+    const start = this.head.length + lengthOf(kept.slice(0, from))
+    let replaced = textOf(old.slice(from, end + reach), old.slice(end + reach))
+    let text = textOf([...kept.slice(from), ...written, ...rest.slice(0, reach)], rest.slice(reach))
     if (!next && !isWhole && !this.isBegun) {
       // What stood before a last block that is gone, such as the addresses of links.
       const ids = new Set(written.map(({ block }) => block.id))
@@ -309,15 +328,11 @@ export class WrittenMarkdown {
       const own = isQuote(block) ? '> ' : ''
       return { ...entry, prefix: own, text: this.withPrefix(blockToMarkdown(block, this.linkNames), own) }
     }
-    // So would those below an item without words. They come back into it with its next ones.
     if (isListText(block) && !isCode && /^[ \t]+$/.test(prefix)) {
       const item = this.itemBefore(written, first, level!)
       const room = item ? continued(item.indent + item.mark + item.room) : ''
-      const isBelowEmpty = isListItem(above.block) && !hasWords(above)
-      const isOut = !isBelowEmpty && !room.includes('>') && widthOf(prefix) < widthOf(room)
-      const own = isOut ? room : isBelowEmpty && widthOf(prefix) > 3 ? '   ' : prefix
-      if (own === prefix) return entry
-      return { ...entry, prefix: own, text: this.withPrefix(blockToMarkdown(block, this.linkNames), own) }
+      if (room.includes('>') || widthOf(prefix) >= widthOf(room)) return entry
+      return { ...entry, prefix: room, text: this.withPrefix(blockToMarkdown(block, this.linkNames), room) }
     }
     const mark = isListItem(block) ? markOf(prefix) : undefined
     if (!mark || !isListItem(block)) return entry
@@ -346,10 +361,10 @@ export class WrittenMarkdown {
   /** Whether a block stands below words of an item on a level, or of one within that. */
   private isWithinList(own: WordBlock, level: number, written: readonly Entry[], first: number): boolean {
     for (let index = first + written.length - 1; index >= 0; index--) {
-      const { block, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      const { block, prefix } = index >= first ? written[index - first]! : this.entries[index]!
       if (isListItem(block)) {
         const isBeside = isQuote(block) === isQuote(own) || !isListItem(own)
-        return isBeside && levelOf(block) >= level && !!text.slice(prefix.length).trim()
+        return isBeside && levelOf(block) >= level
       }
       if (!isListText(block) || !prefix) return markOf(prefix.replace(/[ \t>]+$/, ' ')) !== undefined
     }
@@ -547,8 +562,11 @@ export class WrittenMarkdown {
     const number = next ?? this.firstNumberOf(block, written, first)
     // Another sign would begin a list of its own.
     const above = this.itemBefore(written, first, level)
-    const { mark: sign } = above?.type === 'decimal' && above.listId === block.listId ? above : { mark: mark[1]! }
-    return `${prefix.slice(0, mark.index)}${number}${sign.slice(-1)}${mark[2]}`
+    const isSameList = above?.type === 'decimal' && above.listId === block.listId
+    const sign = (isSameList ? above.mark : mark[1]!).slice(-1)
+    const isClash = next === undefined && !isSameList && this.signAbove(block, written, first) === sign
+    const own = isClash ? otherSign(sign) : sign
+    return `${prefix.slice(0, mark.index)}${number}${own}${mark[2]}`
   }
 
   /** The first item behind what now parts its list has the number that the page shows, whatever its author counted by. */
@@ -585,13 +603,47 @@ export class WrittenMarkdown {
 
   /** Of a list right below another one: with the same sign, it would go on counting there. */
   private numberSign(block: ParagraphBlock, written: readonly Entry[], first: number): string {
+    return otherSign(this.signAbove(block, written, first))
+  }
+
+  /** The sign behind the numbers of another list that stands right above an item. */
+  private signAbove(block: ParagraphBlock, written: readonly Entry[], first: number): string | undefined {
     for (let index = first + written.length - 1; index >= 0; index--) {
       const { block: other, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
-      if (!text || isListText(other) || (isListItem(other) && levelOf(other) > levelOf(block))) continue
+      if (!text) continue
+      if (isListItem(other) ? levelOf(other) > levelOf(block) : /^[ \t]+$/.test(prefix) || isListText(other)) continue
       const isBeside = isListItem(other) && levelOf(other) === levelOf(block) && other.listId !== block.listId
-      return isBeside && markOf(prefix)?.mark.endsWith('.') ? ')' : '.'
+      return isBeside && isQuote(other) === isQuote(block) ? markOf(prefix)?.mark.slice(-1) : undefined
     }
-    return '.'
+    return undefined
+  }
+
+  /**
+   * Gives the first list of `rest` another sign behind its numbers if it has come right below another list with the same
+   * one, and its own sign back once words part them. Answers how many blocks that reaches.
+   */
+  private partLists(rest: Entry[], written: readonly Entry[], first: number): number {
+    const start = rest.findIndex(isInSource)
+    const item = rest[start]?.block
+    const sign = markOf(rest[start]?.prefix ?? '')?.mark.slice(-1)
+    if (!isListItem(item) || item.listId === undefined || !sign || !/[.)]/.test(sign)) return 0
+    const above = this.signAbove(item, written, first)
+    const own = above === sign ? otherSign(sign) : this.ownSigns.get(item.listId)
+    if (own === undefined || own === sign || own === above) return 0
+    if (above === sign) this.ownSigns.set(item.listId, sign)
+    else this.ownSigns.delete(item.listId)
+    let reach = start
+    for (let index = start; index < rest.length; index++) {
+      const { block, prefix, text } = rest[index]!
+      if (!isListItem(block) || block.listId !== item.listId) {
+        if (isInList(block) || !text || /^[ \t]+$/.test(prefix)) continue
+        break
+      }
+      const renamed = prefix.replace(/(\d)[.)](?=[ \t]*$)/, `$1${own}`)
+      rest[index] = { ...rest[index]!, prefix: renamed, text: renamed + text.slice(prefix.length) }
+      reach = index + 1
+    }
+    return reach
   }
 
   /** A block as it stood, but below the words of the item that it is in now. */
@@ -768,12 +820,11 @@ export class WrittenMarkdown {
 
   /** Where a block begins in the source. */
   offsetOf(blockId: string): number | undefined {
-    let offset = this.head.length
-    for (const { block, gap, text, prefix } of this.entries) {
-      if (block.id === blockId) return offset + gap.length + prefix.length
-      offset += gap.length + text.length
-    }
-    return undefined
+    const index = this.entries.findIndex(({ block }) => block.id === blockId)
+    if (index < 0) return undefined
+    const { gap, prefix } = this.entries[index]!
+    const above = lengthOf(this.entries.slice(0, index), this.entries.slice(index))
+    return this.head.length + above + gap.length + prefix.length
   }
 
   /** What gives an empty line of the page one in the source, which has none; nothing for other blocks. */
@@ -794,7 +845,9 @@ export class WrittenMarkdown {
   /** The block that a place of the source lies in. */
   pieceAt(offset: number): (SourceRange & { readonly id: string }) | undefined {
     let start = this.head.length
-    for (const { block, gap, text } of this.entries) {
+    const texts = textsOf(this.entries)
+    for (const [index, { block, gap }] of this.entries.entries()) {
+      const text = texts[index]!
       const end = start + gap.length + text.length
       if (end >= offset && (text || (gap && end === offset))) return { id: block.id, start: start + gap.length, end }
       start = end
@@ -827,6 +880,34 @@ const isReadWith = (above: WordBlock | undefined, item: WordBlock): boolean =>
 /** What a gap has besides blank lines, which in a quote begin with its mark. */
 const heldIn = (gap: string): string => (/[^>\s]/.test(gap) ? gap.trim() : '')
 const isBlankLine = (gap: string) => /\n[ \t]*\r?\n/.test(gap)
-const textOf = (entries: readonly Entry[]) => entries.map(({ gap, text }) => gap + text).join('')
-const lengthOf = (entries: readonly Entry[]) =>
-  entries.reduce((sum, { gap, text }) => sum + gap.length + text.length, 0)
+const otherSign = (sign: string | undefined): string => (sign === '.' ? ')' : '.')
+
+const isInSource = ({ text }: Entry) => text !== ''
+
+/** The words of an item that has none, which keep its further paragraphs in it. */
+const noWords = '&nbsp;'
+
+/** What stands in the source of each block, without the gaps; `below` is what follows them there. */
+function textsOf(entries: readonly Entry[], below: readonly Entry[] = []): readonly string[] {
+  const texts = entries.map(({ text }) => text)
+  let next = below.find(isInSource)
+  for (let index = entries.length - 1; index >= 0; index--) {
+    const entry = entries[index]!
+    const { prefix, text } = entry
+    if (wantsWords(entry, next)) {
+      texts[index] = prefix + (/\s$/.test(prefix) ? '' : ' ') + noWords + text.slice(prefix.length)
+    }
+    if (isInSource(entry)) next = entry
+  }
+  return texts
+}
+
+function textOf(entries: readonly Entry[], below?: readonly Entry[]): string {
+  const texts = textsOf(entries, below)
+  return entries.map(({ gap }, index) => gap + texts[index]!).join('')
+}
+
+function lengthOf(entries: readonly Entry[], below?: readonly Entry[]): number {
+  const texts = textsOf(entries, below)
+  return entries.reduce((sum, { gap }, index) => sum + gap.length + texts[index]!.length, 0)
+}
