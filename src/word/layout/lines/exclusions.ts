@@ -297,7 +297,14 @@ export function takenAt(
   return taken
 }
 
-const isBetween = (one: Exclusion, top: number, bottom: number): boolean => one.top < bottom && one.bottom > top
+/**
+ * Lines often begin just where an object ends, and the page rounds both: so little of an object is in no line's way. Less
+ * than half of a third of a pixel, of which all heights in points are made.
+ */
+export const HAIR = 1 / 6
+
+const isBetween = (one: Exclusion, top: number, bottom: number): boolean =>
+  one.top + HAIR < bottom && one.bottom - HAIR > top
 
 const OPPOSITE = { left: 'right', right: 'left', middle: 'middle' } as const
 

@@ -252,6 +252,17 @@ test('a line that has no room beside an object begins below it, whatever the fra
   }
 })
 
+test('a line is as wide as the page draws it where an object ends with the line above', () => {
+  const text = paragraph([run(english)], {}, { lineHeightRule: { rule: 'exact', pt: 11.5 } })
+  const narrow = (bottom: number) => {
+    const around = [{ side: 'right', top: 0, bottom, width: 300 }] as const
+    const { lines } = planParagraph(text, 600, [], 'final', undefined, around)
+    return lines.findIndex(({ start, end }) => end - start > 60)
+  }
+  // Three lines, a hair more or less, and a third of a pixel more.
+  expect([45.9997, 46, 46.0003, 46.3333].map(narrow)).toEqual([3, 3, 3, 4])
+})
+
 test('line breaks, tabs and lists take their room', () => {
   const broken = paragraph([run('a'), { id: 'b', type: 'break', breakType: 'line' }, run('b')])
   expect(plan(broken, 200).lines.map(({ start, end }) => [start, end])).toEqual([

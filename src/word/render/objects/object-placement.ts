@@ -3,6 +3,7 @@ import {
   floatExclusion,
   floatStart,
   floatTop,
+  HAIR,
   isBand,
   isInline,
   isPageRelative,
@@ -89,7 +90,7 @@ export function withHandlesAbove(style: Declarations): Declarations {
  * lead that line through the object: without an outline it takes the whole line.
  */
 const outlineBelow = (free: number, { markedLinePx = 0 }: ObjectColumn): string | undefined =>
-  free > 0 && free >= markedLinePx ? `inset(${px(free)} 0 0 0)` : undefined
+  free > 0 && free >= markedLinePx ? `inset(${px(free + HAIR)} 0 0 0)` : undefined
 
 /**
  * Where an object stands that isn't one of a line's letters. Objects without room of their own are placed on the page;
@@ -122,7 +123,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       'margin-left': px(start - column.leftPx),
       'margin-right': px(column.widthPx - start - width),
       'margin-top': px(below),
-      'margin-bottom': px(bottom),
+      'margin-bottom': px(bottom - HAIR),
       'shape-outside': outlineBelow(free, column),
     }
   }
@@ -156,7 +157,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
     float: isLeft || isFull ? 'left' : 'right',
     'shape-outside': outlineBelow(free, column),
     'margin-top': px(below),
-    'margin-bottom': px(bottom + turnedReach(node).y),
+    'margin-bottom': px(bottom + turnedReach(node).y - HAIR),
     'margin-left': px(isLeft || isFull ? start - column.leftPx : left + reach.left),
     'margin-right': px(isLeft && !isFull ? right + reach.right : after - column.rightPx),
   }

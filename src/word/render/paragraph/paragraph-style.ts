@@ -14,6 +14,7 @@ import {
 } from '@/word/model'
 import {
   type Exclusion,
+  HAIR,
   isJustified,
   keepsWordsWhole,
   kerningMode,
@@ -161,8 +162,8 @@ export const exclusionStyles = (
 const seenUntil =
   (untilPx: number) =>
   ({ top, bottom, ...one }: Exclusion): Exclusion[] =>
-    top < untilPx && (one.from ?? 0) < untilPx
-      ? [{ ...one, top: Math.max(0, top), bottom: Math.min(bottom, untilPx) }]
+    top < untilPx && bottom > HAIR && (one.from ?? 0) < untilPx
+      ? [{ ...one, top: top > 0 ? top + HAIR : 0, bottom: Math.min(bottom, untilPx) - HAIR }]
       : []
 
 function exclusionFloats(exclusions: readonly Exclusion[], columnPx: number): CSSProperties[] {
