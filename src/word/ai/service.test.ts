@@ -82,6 +82,8 @@ test('numbers and bullets that were typed don’t stand beside those of a list',
   })
   await write(lines('p4', 4, '\n• Lamps\n- Oil'), lines('p1', 5, '\n2. Hedges\n8. May'))
   expect(texts().join()).toBe('Weeds,Hedges,8. May,Water,Gates,3. April,Keys,Lamps,Oil,End,3. May')
+  await write({ type: 'paragraph.setText', blockId: 'p4', text: '• Both keys' })
+  expect(texts()).toContain('Both keys')
 })
 
 test('pages are written from templates and forms filled by the names of their values', async () => {
@@ -434,6 +436,16 @@ test.each<[string, any[], object]>([
     [{ type: 'section.format', sectionId: 'any', format: { marginTop: 600, marginBottom: 420 } }],
     { code: 'InvalidArgument', commandIndex: 0 },
   ],
+  [
+    'paragraphs that don’t follow each other',
+    [{ type: 'paragraph.merge', firstBlockId: 'p3', secondBlockId: 'p2' }],
+    { message: expect.stringContaining('firstBlockId names the upper one') },
+  ],
+  [
+    'levels the wrong way round',
+    [{ type: 'toc.insert', minLevel: 3, maxLevel: 1 }],
+    { message: expect.stringContaining('got 3 and 1') },
+  ],
   ['undoing among others', [{ type: 'history.undo' }, { type: 'reference.updateAll' }], { commandIndex: 0 }],
   [
     'an equation that means nothing',
@@ -441,7 +453,7 @@ test.each<[string, any[], object]>([
     { code: 'InvalidArgument', details: expect.objectContaining({ parseErrors: expect.anything() }) },
   ],
 ])('a refusal names %s and changes nothing', async (_, commands, expected) => {
-  const { write, controller } = await openForAi(['One'])
+  const { write, controller } = await openForAi(['One', 'Two', 'Three'])
   const before = controller.getDocument()
   await expect(write(...commands)).rejects.toMatchObject(expected)
   expect(controller.getDocument()).toBe(before)
@@ -453,6 +465,18 @@ test('an answer says when a place was none in its paragraph', async () => {
   expect(await insert(3)).not.toHaveProperty('notes')
   expect(await insert(99)).toMatchObject({ notes: [expect.stringContaining('offset 99 lies behind')] })
   expect(texts()).toEqual(['One!!'])
+})
+
+test('an answer says when a heading has joined a line and isn’t one', async () => {
+  const { write, texts } = await openForAi(['One'])
+  const heading = { runs: [{ text: 'Zero' }], styleId: 'Heading1' }
+  const insert = (offset: number, ...paragraphs: object[]) =>
+    write({ type: 'text.insertRich', at: at('p1', offset), paragraphs })
+  const note = (place: string) => ({ notes: [expect.stringContaining(`{"runs": []} ${place} it`)] })
+  expect(await insert(0, heading)).toMatchObject(note('after'))
+  expect(await insert(2, heading, { runs: [] })).toMatchObject(note('before'))
+  expect(await insert(0, heading, { runs: [] })).not.toHaveProperty('notes')
+  expect(texts()).toEqual(['Zero', 'ZeZero', 'roOne'])
 })
 
 test('a plan for an older revision runs only where nobody else has written', async () => {

@@ -242,6 +242,24 @@ test.each([
   },
 )
 
+test.each<[string, MakeCommand]>([
+  ['count says 1', (_, tableId) => ({ type: 'table.row.insert', tableId, count: 1, values: [['x'], ['y']] })],
+  ['1 new column', (_, tableId) => ({ type: 'table.column.insert', tableId, count: 1, values: [['x', 'y']] })],
+  ['of 3 rows', (_, tableId) => ({ type: 'table.column.insert', tableId, values: [['x'], [], [], ['y']] })],
+])('texts without a cell are refused, not lost: %s', (reason, command) => {
+  const kernel = open()
+  expect(() => run(kernel, command(kernel, tableOf(kernel).id))).toThrow(reason)
+  expect(tableOf(kernel).rows.map(({ cells }) => cells.length)).toEqual([3, 3, 3])
+})
+
+test('a cell whose paragraphs are deleted keeps the look of its text', () => {
+  const kernel = open()
+  const { id } = tableOf(kernel).rows[0]!.cells[0]!.blocks[0]!
+  run(kernel, { type: 'paragraph.format', blockIds: [id], format: { alignment: 'center' } })
+  run(kernel, { type: 'paragraph.delete', blockIds: [id] })
+  expect(tableOf(kernel).rows[0]!.cells[0]!.blocks).toMatchObject([{ format: { alignment: 'center' }, children: [] }])
+})
+
 test('tracks rows and columns, and takes them out or leaves them when they are decided', () => {
   const kernel = open()
   run(kernel, { type: 'tracking.set', enabled: true })

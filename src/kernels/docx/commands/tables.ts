@@ -186,6 +186,7 @@ const isOwnInsertion = (edit: DocumentEdit, revision: MarkRevision | undefined):
 function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>): void {
   const { tableId, afterRowId, beforeRowId, values = [], inheritFromRowId } = command
   const count = Math.max(1, command.count ?? values.length)
+  if (values.length > count) refuse(`The values are those of ${values.length} rows, but count says ${count}.`)
   const draft = open(edit, tableId)
   const indexOf = (id: string): number => {
     const index = draft.rows.findIndex(({ row }) => row.id === id)
@@ -280,8 +281,13 @@ function roomFor(edit: DocumentEdit, { id, width, autoFit, style }: TableBlock):
 
 function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.insert'>): void {
   const { tableId, columnIndex, afterColumn, values = [] } = command
-  const count = Math.max(1, command.count ?? values[0]?.length ?? 1)
+  const most = Math.max(1, ...values.map((texts) => texts.length))
+  const count = Math.max(1, command.count ?? most)
   const draft = open(edit, tableId)
+  if (most > count || values.length > draft.rows.length) {
+    const room = `${count} new ${count === 1 ? 'column' : 'columns'} of ${draft.rows.length} rows`
+    refuse(`The values have ${values.length} rows and ${most} columns, and there will be ${room}.`)
+  }
   const at = columnIndex ?? (afterColumn === undefined ? draft.columnCount : afterColumn + 1)
   if (!Number.isInteger(at) || at < 0 || at > draft.columnCount) notFound('Column', at)
   const revision = edit.isTracked ? tableChange(edit, 'insert', tableId) : undefined
@@ -289,15 +295,20 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
   const table = edit.table(tableId)
   // A rejected column leaves a table as wide as it was.
   const room = revision ? 0 : roomFor(edit, table)
+  const written = new Set<number>()
   draft.insertColumns(
     at,
     count,
     ({ cell, row, columns }, index) => {
+      written.add(row)
       const made = cellLike(edit, withShareOfColumn(cell, columns), values[row]?.[index] ?? '', true)
       return revision ? { ...edit.withInsertedText(made), revision } : made
     },
     room,
   )
+  const lost = values.findIndex((texts, row) => !written.has(row) && texts.some(Boolean))
+  if (lost >= 0)
+    refuse(`Row ${lost} gets no new cell for ${JSON.stringify(values[lost])}: a merged cell spans the place.`)
   close(edit, tableId, draft, revision)
   if (sumOf(draft.widths) !== before)
     edit.replace({ ...edit.table(tableId), width: widthAfter(table.width, draft.widths, before) })

@@ -886,12 +886,26 @@ export class DocumentEdit {
   /** Takes blocks out, with the fields that begin in them: a generated list's own one ends in the text behind. */
   dropBlocks(ids: readonly string[]): void {
     for (const id of ids) {
-      if (this.standsAlone(id) || this.closesTable(id))
-        this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])
+      if (this.standsAlone(id) || this.closesTable(id)) this.blocks.splice(id, 0, 1, [this.emptyInPlaceOf(id)])
       else this.blocks.splice(id, 0, 1, [])
       this.affected.add(id)
     }
     this.leaveControls(new Set(ids))
+  }
+
+  /** The paragraph that a cell keeps looks like the one that stood there: what is written next belongs to the table. */
+  private emptyInPlaceOf(id: string): ParagraphBlock {
+    const empty = createParagraph(this.ids.paragraph())
+    const block = this.block(id)
+    if (block.type !== 'paragraph' || this.blocks.isTopLevel(id) || block.listId !== undefined) return empty
+    const { styleId, __paragraphMarkFormat, format } = block
+    const { pageBreakBefore: _, ...kept } = format
+    return {
+      ...empty,
+      format: kept,
+      ...(styleId !== undefined && { styleId }),
+      ...(__paragraphMarkFormat && { __paragraphMarkFormat }),
+    }
   }
 
   /** Bookmarks and fields that begin or end in blocks that go, and cover others too, do so in the text beside from now on. */

@@ -119,8 +119,9 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
   const paragraph = findParagraph(document, blockId)
   if (!paragraph) throw refusal('NotFound', `Paragraph not found: ${blockId}`, { path: 'blockId' })
   let { text } = command
-  if (!command.keepLeadingNumber && hasAutomaticNumbering(paragraph)) {
-    const typed = typedNumberLength(text, paragraph.numbering?.marker)
+  if (!command.keepLeadingNumber && paragraph.numbering?.marker.trim()) {
+    const isNumbered = hasAutomaticNumbering(paragraph)
+    const typed = isNumbered ? typedNumberLength(text, paragraph.numbering.marker) : typedMarkLength(text, paragraph, 0)
     if (typed > 0) flags.add('stripped-leading-number')
     text = text.slice(typed)
   }
@@ -396,6 +397,13 @@ function withLinkStyle({ styles }: WordDocument, command: RichText): RichText {
   return { ...command, paragraphs }
 }
 
+function assertLevels({ minLevel = 1, maxLevel = 9 }: Command): void {
+  if (Number(minLevel) <= Number(maxLevel)) return
+  throw invalid(
+    `minLevel is the uppermost level and can’t be below maxLevel: got ${String(minLevel)} and ${String(maxLevel)}.`,
+  )
+}
+
 /** "Table of Figures" for the label "Figure". */
 const contentsTitle = (captionLabel: unknown) =>
   typeof captionLabel === 'string' ? `Table of ${captionLabel}s` : 'Table of Contents'
@@ -425,6 +433,37 @@ function withoutTypedNumbers({ document, flags }: Expansion, command: RichText):
     return { ...paragraph, runs: [{ ...run!, text: run!.text.slice(typed) }, ...runs] }
   })
   return { ...command, paragraphs }
+}
+
+/** Words that join a line which has some already keep its style: callers would take their heading for made. */
+function noteJoinedStyles({ document, notes }: Expansion, { at, paragraphs }: RichText): void {
+  const target = findParagraph(document, at.blockId)
+  const length = target ? inlineLength(target.children) : 0
+  const last = paragraphs.length - 1
+  for (const [index, { styleId }] of paragraphs.entries()) {
+    if (styleId === undefined || styleId === target?.styleId || length === 0) continue
+    const joins = [
+      ...(index === 0 && at.offset > 0 ? ['before'] : []),
+      ...(index === last && at.offset < length ? ['after'] : []),
+    ]
+    if (joins.length === 0) continue
+    notes.push(
+      `paragraphs[${index}] joined a line of the text, whose style stays. For a paragraph of its own, put an empty one {"runs": []} ${joins.join(' and ')} it, or use paragraph.insert and paragraph.format.`,
+    )
+  }
+}
+
+/** Joins two paragraphs, the second of which stands right below the first: others would change their place. */
+function mergeParagraphs({ document }: Expansion, command: DocxCommand<'paragraph.merge'>): DocxCommand {
+  const { firstBlockId, secondBlockId } = command
+  const [first, second] = [firstBlockId, secondBlockId].map((id) => locateBlock(document.blocks, id))
+  if (!first || !second || (first.blocks === second.blocks && second.index === first.index + 1)) return command
+  const isTurned = first.blocks === second.blocks && first.index === second.index + 1
+  throw invalid(
+    isTurned
+      ? 'paragraph.merge: the paragraphs stand the other way round. firstBlockId names the upper one.'
+      : 'paragraph.merge joins a paragraph with the one right below it. document.blocks.move brings them together.',
+  )
 }
 
 /** The same for plain text, whose line breaks begin entries of the list. */
@@ -603,8 +642,19 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'text.insert':
       return [withoutTypedMarks(expansion, plain as DocxCommand<'text.insert'>)]
     case 'text.insertRich':
+      noteJoinedStyles(expansion, plain as RichText)
       return [withoutTypedNumbers(expansion, withLinkStyle(expansion.document, withoutNullFormats(plain as RichText)))]
+    case 'paragraph.merge':
+      return [mergeParagraphs(expansion, plain as DocxCommand<'paragraph.merge'>)]
+    case 'paragraph.delete':
+      return [
+        { ...command, blockIds: [...new Set(command['blockIds'] as readonly string[])] } as unknown as DocxCommand,
+      ]
+    case 'toc.options':
+      assertLevels(command)
+      return [plain]
     case 'toc.insert':
+      assertLevels(command)
       return [{ title: contentsTitle(command['captionLabel']), ...command } as unknown as DocxCommand]
     case 'drawing.insert':
     case 'drawing.element.add':
