@@ -118,3 +118,40 @@ function coveringCell({ rows }: PptxTable, row: number, column: number) {
   )
   return starts[0]
 }
+
+/** Refuses what would be answered with success, and leave something else than was asked for. */
+export function refuseVainCommands({ slides }: PptxDocument, commands: readonly AiCommandInput[]): void {
+  for (const [commandIndex, command] of commands.entries()) {
+    const {
+      type,
+      slideId,
+      elementId,
+      slideIds,
+      text,
+      index,
+      count = 1,
+    } = command as AiCommandInput & {
+      readonly slideIds?: readonly string[]
+      readonly index?: number
+      readonly count?: number
+    }
+    const refuse = (field: string, message: string) =>
+      aiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
+    if (type === 'addSlideComment' && !String(text).trim()) throw refuse('text', 'A comment needs words.')
+    if (type === 'replaceText') {
+      const made = commands.slice(0, commandIndex).map(({ id }) => id)
+      const unknown = slideIds?.find((id) => !slides.some((slide) => slide.id === id) && !made.includes(id))
+      if (unknown !== undefined) {
+        throw refuse('slideIds', `There is no slide "${unknown}". document.get lists the slides with their ids.`)
+      }
+    }
+    if (type !== 'deleteTableRows' && type !== 'deleteTableColumns') continue
+    const table = slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+    if (table?.type !== 'table' || commands.slice(0, commandIndex).some((one) => one.elementId === elementId)) continue
+    const lines = type === 'deleteTableRows' ? table.rows.length : table.colWidths.length
+    if (index === 0 && count >= lines) {
+      const message = `A table keeps a row and a column, and this one has ${lines} here. deleteSelection removes it whole.`
+      throw refuse('count', message)
+    }
+  }
+}

@@ -342,6 +342,43 @@ test('a text for a cell that a merged one covers is refused, and the cell to wri
   await write({ type: 'unmergeTableCells', ...table, range }, covered)
 })
 
+test('stretches that overlap are deleted once, and one that ends before it begins is refused', async () => {
+  const { write, read, slideId } = open()
+  const box = { slideId, elementId: 'box' }
+  await write({ type: 'addTextBox', slideId, id: 'box', text: '0123456789' })
+  const cut = (...ranges: readonly (readonly [number, number])[]) =>
+    write({
+      type: 'deleteText',
+      ...box,
+      ranges: ranges.map(([startOffset, endOffset]) => ({ paragraphIndex: 0, startOffset, endOffset })),
+    })
+  await expect(cut([6, 2])).rejects.toThrow('from 6 to 2')
+  await cut([1, 4], [3, 5], [7, 9], [8, 9])
+  expect(JSON.stringify(await read('element.get', box))).toContain('"text":"0569"')
+})
+
+test('a chart keeps its categories when it gets fewer series', async () => {
+  const { write, read, slideId } = open()
+  const chart = { slideId, elementId: 'chart' }
+  const series = [{ values: [1, 2] }, { values: [3, 4] }]
+  await write({ type: 'addChart', slideId, id: 'chart', categories: ['Thu', 'Fri'], series })
+  await write({ type: 'replaceChartData', ...chart, series: [{ values: [5, 6] }] })
+  expect(await read('element.get', chart)).toMatchObject({
+    chart: { series: [{ values: [5, 6], categories: ['Thu', 'Fri'] }] },
+  })
+})
+
+test.each([
+  [{ type: 'deleteTableRows', elementId: 'table', index: 0, count: 2 }, 'deleteSelection removes it whole'],
+  [{ type: 'replaceText', query: 'a', replacement: 'b', slideIds: ['9'] }, 'There is no slide "9"'],
+  [{ type: 'addSlideComment', text: ' ' }, 'A comment needs words'],
+])('%j isn’t answered with success', async ({ type, ...fields }, message) => {
+  const { write, slideId } = open()
+  await write({ type: 'addTable', slideId, id: 'table', values: [['a'], ['b']] })
+  const place = type === 'replaceText' ? {} : { slideId }
+  await expect(write({ type, ...place, ...fields })).rejects.toThrow(message)
+})
+
 test.each([
   [{ type: 4 }, 'has an unknown or missing type'],
   [{ type: 'slide.gett' }, 'Unsupported PPTX editor command type: slide.gett. Did you mean slide.get'],

@@ -31,7 +31,15 @@ import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { inspectSlideLayout, type InspectionOptions } from './inspection'
 import { type DeckReader, type PresentationAiContext, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
-import { HOST_FIELDS, READ_ONLY_NOTICE, REFUSAL_TEXTS, refuseAsked, refuseCoveredCells, refuseFields } from './refusals'
+import {
+  HOST_FIELDS,
+  READ_ONLY_NOTICE,
+  REFUSAL_TEXTS,
+  refuseAsked,
+  refuseCoveredCells,
+  refuseFields,
+  refuseVainCommands,
+} from './refusals'
 
 export type PresentationAi = AiCommandService<PresentationAiContext>
 
@@ -210,6 +218,7 @@ function write(
       deck.prepare?.(actions)
       before = deck.getDocument()
       refuseCoveredCells(before, commands)
+      refuseVainCommands(before, commands)
       deck.apply(actions, facts)
     }
   } catch (error) {

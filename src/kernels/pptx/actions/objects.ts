@@ -100,10 +100,12 @@ export const objectActions: ActionTable = {
     const series = action.series.map(({ color, ...one }, index) =>
       color === undefined || color === before[index]?.color ? one : { ...one, color: followed(color) },
     )
+    // Fewer or more series are written anew, and would lose the categories that nobody meant to change.
+    const categories = action.categories ?? (series.length === before.length ? undefined : before[0]?.categories)
     const isSeen =
       element.type === 'chart' ? seenAccents(element, groundOf(edit.slide(action.slideId)), edit) : undefined
     editChart(edit, action.slideId, action.elementId, (chart) => {
-      chart.replaceData({ ...action, series }, isSeen)
+      chart.replaceData({ ...action, ...(categories && { categories }), series }, isSeen)
       if (action.title !== undefined) chart.setTitle(action.title || null)
     })
   },

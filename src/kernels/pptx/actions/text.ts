@@ -363,6 +363,29 @@ function checkedPosition(element: PptxTextElement, paragraphIndex: number, offse
   return { paragraph: paragraphIndex, offset }
 }
 
+interface Stretch {
+  readonly paragraphIndex: number
+  readonly startOffset: number
+  readonly endOffset: number
+}
+
+/** Stretches of a text from its end on, none of which covers a letter of another. */
+function checkedStretches(element: PptxTextElement, ranges: readonly Stretch[]): readonly Stretch[] {
+  const stretches: Stretch[] = []
+  for (const range of ranges.toSorted((a, b) => a.paragraphIndex - b.paragraphIndex || a.startOffset - b.startOffset)) {
+    const { paragraphIndex, startOffset, endOffset } = range
+    checkedPosition(element, paragraphIndex, startOffset)
+    if (endOffset < startOffset) {
+      throw new KernelFailure('RangeError', `A range can’t end before it begins: from ${startOffset} to ${endOffset}.`)
+    }
+    const last = stretches.at(-1)
+    if (last?.paragraphIndex === paragraphIndex && last.endOffset >= startOffset) {
+      stretches[stretches.length - 1] = { ...last, endOffset: Math.max(last.endOffset, endOffset) }
+    } else stretches.push(range)
+  }
+  return stretches.toReversed()
+}
+
 /** A paragraph with another style. On another level of its text it looks as paragraphs do there. */
 function restyledParagraph(
   deck: PptxDocument,
@@ -463,8 +486,7 @@ export const textActions: ActionTable = {
     const element = textElement(edit, action.slideId, action.elementId)
     const given = styleFields(action, 'ranges')
     let { paragraphs } = element
-    for (const { paragraphIndex, startOffset, endOffset } of action.ranges) {
-      checkedPosition(element, paragraphIndex, startOffset)
+    for (const { paragraphIndex, startOffset, endOffset } of checkedStretches(element, action.ranges)) {
       const paragraph = paragraphs[paragraphIndex]!
       const { level = 0 } = paragraph
       const inherited = level === 0 ? element.defaultRunStyle : inheritedRun(edit.deck, action.slideId, element, level)
@@ -516,10 +538,8 @@ export const textActions: ActionTable = {
   deleteText(edit, { slideId, elementId, ranges }) {
     const element = textElement(edit, slideId, elementId)
     let { paragraphs } = element
-    const ordered = ranges.toSorted((a, b) => b.paragraphIndex - a.paragraphIndex || b.startOffset - a.startOffset)
-    for (const { paragraphIndex, startOffset, endOffset } of ordered) {
-      const from = checkedPosition(element, paragraphIndex, startOffset)
-      paragraphs = deleteRange(paragraphs, from, { paragraph: paragraphIndex, offset: endOffset })
+    for (const { paragraphIndex: paragraph, startOffset, endOffset } of checkedStretches(element, ranges)) {
+      paragraphs = deleteRange(paragraphs, { paragraph, offset: startOffset }, { paragraph, offset: endOffset })
     }
     edit.updateElement(slideId, element, { ...element, paragraphs })
   },
