@@ -14,6 +14,7 @@ import {
   isDeletion,
   isEmptyInlines,
   mapNodes,
+  type NumberingDefinition,
   OBJECT_CHARACTER,
   orderSelection,
   type ParagraphBlock,
@@ -110,15 +111,35 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
     case 'fragment.insert': {
       const { blocks: given, part, styles, numberingDefinitions = [] } = command.fragment
       // Empty lines stand around what was copied of a table.
-      const isMeant = (block: WordBlock) => block.type !== 'paragraph' || !isEmptyInlines(block.children)
-      const blocks = part ? given.slice(Math.max(0, given.findIndex(isMeant)), given.findLastIndex(isMeant) + 1) : given
+      const isMeant = (block: WordBlock) => block.type !== 'paragraph' || !!paragraphText(block).trim()
+      const inner = part ? given.slice(Math.max(0, given.findIndex(isMeant)), given.findLastIndex(isMeant) + 1) : given
+      // The source has no empty lines. Those of other documents only part lists, which would be one without them.
+      const listOf = (block: WordBlock | undefined) => (block?.type === 'paragraph' && block.listId) || undefined
+      const blocks = inner.filter((block, index) => {
+        if (!styles || isMeant(block) || index === 0 || index === inner.length - 1) return true
+        const above = listOf(inner.slice(0, index).findLast(isMeant))
+        const below = listOf(inner.slice(index + 1).find(isMeant))
+        return above !== undefined && below !== undefined && above !== below && isMeant(inner[index - 1]!)
+      })
       // From another document come the lists, too.
-      const elsewhere = styles && { styles: [], numberingDefinitions }
+      const elsewhere = styles && { styles: [], numberingDefinitions: numberingDefinitions.map(plainList) }
       return { ...command, fragment: { version: 1, blocks: plainBlocks(blocks), ...elsewhere } }
     }
     default:
       return undefined
   }
+}
+
+/** Markdown says of a list only where it begins, and which items have numbers: they have the usual marks. */
+function plainList(list: NumberingDefinition): NumberingDefinition {
+  const kindOf = ({ format }: NumberingDefinition['levels'][number]) => (format === 'bullet' ? 'bullet' : 'numbering')
+  const levels = list.levels.map((level) => {
+    const usual = builtInNumberingDefinition(list.id, kindOf(level), '').levels[level.level]
+    // Boxes of tasks stand in the place of bullets.
+    return usual && level.levelText ? { ...usual, start: level.start } : level
+  })
+  const kind = levels[0] ? kindOf(levels[0]) : list.kind
+  return { ...list, kind, multiLevelType: 'hybridMultilevel', levels: itemLevels(levels) }
 }
 
 /** Blocks from elsewhere, reduced to what Markdown can carry. */

@@ -206,14 +206,18 @@ function takesWhole(document: WordDocument, [command]: readonly DocxCommand[]): 
   return first.styleId !== last.styleId || first.format.listType !== last.format.listType
 }
 
+const placeOfPaste = (commands: readonly DocxCommand[]): string | undefined =>
+  commands.flatMap((command) =>
+    command.type === 'fragment.insert' || command.type === 'text.insertRich' ? [command.at.blockId] : [],
+  )[0]
+
 /** The blocks on both sides of what goes away. */
-function besideTaken({ blocks, ...document }: WordDocument, commands: readonly DocxCommand[]): readonly string[] {
+function besideTaken(document: WordDocument, commands: readonly DocxCommand[]): readonly string[] {
+  const { blocks } = document
   return commands.flatMap((command): readonly string[] => {
     if (command.type !== 'text.delete' || command.range.anchor.blockId === command.range.focus.blockId) return []
-    const { start, end } = orderSelection({ ...document, blocks }, command.range)
-    const [first, last] = [start, end].map(({ blockId }) =>
-      blocks.findIndex((block) => block === findTopLevelBlock({ ...document, blocks }, blockId)),
-    )
+    const { start, end } = orderSelection(document, command.range)
+    const [first, last] = [start, end].map(({ blockId }) => blocks.indexOf(findTopLevelBlock(document, blockId)!))
     return [blocks[first! - 1], blocks[last! + 1]].flatMap((block) => (block ? [block.id] : []))
   })
 }
@@ -352,6 +356,7 @@ export class MarkdownWordDocument {
       const beginsLine = place && isOpenLine(findParagraph(this.document, place.blockId))
       const leavesPlain = takesWhole(this.document, admitted)
       const left = besideTaken(this.document, admitted)
+      const pastedAt = this.indexOf(placeOfPaste(admitted))
       this.controller.transact(admitted)
       // What was dragged away leaves a list behind, where the caret isn't any more.
       for (const id of left) if (findTopLevelBlock(this.document, id)) this.settleLists(id)
@@ -371,7 +376,7 @@ export class MarkdownWordDocument {
       if (admitted.some(({ type }) => type === 'fragment.insert' || type === 'text.insertRich')) {
         this.settleLists()
         this.settleBelow()
-        if (place) this.settleFrom(place.blockId)
+        this.settleFrom(pastedAt)
         this.dressInserted()
         this.dressTasks()
       } else if (admitted.some(partsItems)) this.dressTasks()
@@ -850,14 +855,18 @@ export class MarkdownWordDocument {
   }
 
   /** Lists among what was pasted, from its first block to the caret. */
-  private settleFrom(blockId: string): void {
-    const { blocks } = this.document
-    const ends = [blockId, this.controller.getSelection()?.focus.blockId ?? '']
-    const [first, last] = ends.map((id) => blocks.findIndex((block) => block === findTopLevelBlock(this.document, id)))
-    const pasted = first! < 0 ? [] : blocks.slice(first, last)
+  private settleFrom(start: number): void {
+    const end = this.indexOf(this.controller.getSelection()?.focus.blockId)
+    const pasted = start < 0 ? [] : this.document.blocks.slice(start, end + 1)
     for (const [index, block] of pasted.entries()) {
       if (isListItem(block) && !isListItem(pasted[index - 1])) this.settleLists(block.id)
     }
+  }
+
+  /** Where the block with a paragraph stands. */
+  private indexOf(blockId = ''): number {
+    const block = findTopLevelBlock(this.document, blockId)
+    return block ? this.document.blocks.indexOf(block) : -1
   }
 
   /** Whether lists, tables and code can stand where the caret is. */

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest'
 import {
   blocksToHtml,
+  builtInNumberingDefinition,
+  createParagraph,
   type DocxCommand,
   paragraphsOf,
   inlineLength,
@@ -914,6 +916,35 @@ it('lists that have only an empty line between them stay two, until words are ty
   type('c', blockId)
   expect(source()).toBe(before)
   document.close()
+})
+
+it('a list pasted from another document looks as it will when the text is opened again', async () => {
+  const { document, blocks, source } = await openToType('a\n')
+  const item = (words: string, listLevel: number): ParagraphBlock => ({
+    ...createParagraph(words),
+    children: [{ id: `${words}-text`, type: 'text', text: words, format: {} }],
+    listId: 'n',
+    listLevel,
+    format: { listType: 'decimal', listLevel },
+  })
+  const { listId: _, listLevel: __, ...plain } = { ...item('e', 0), format: {} }
+  const pasted = [item('b', 0), item('c', 1), createParagraph('empty'), plain, item('d', 1), item('f', 0)]
+  const numberingDefinitions = [builtInNumberingDefinition('n', 'multilevel', '')]
+  const at = { blockId: blocks()[0]!.id, offset: 1 }
+  const fragment = {
+    version: 1,
+    blocks: [createParagraph('start'), ...pasted],
+    styles: [],
+    numberingDefinitions,
+  } as const
+  document.write([{ type: 'fragment.insert', at, fragment }])
+  const again = await openToType(source())
+  const shown = [blocks(), again.blocks()].map((all) =>
+    paragraphsOf({ blocks: all }).map((one) => `${one.numbering?.marker ?? ''} ${paragraphText(one)}`),
+  )
+  expect(shown[0]).toEqual([' a', '1. b', 'a. c', ' e', '2. d', '3. f'])
+  expect(shown[0]).toEqual(shown[1])
+  for (const { document: opened } of [{ document }, again]) opened.close()
 })
 
 it('what is dragged out of a list leaves items that stand where the page shows them', async () => {
