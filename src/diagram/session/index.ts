@@ -32,6 +32,7 @@ export {
 } from './data-binding'
 export { inFlowOrder } from './flow-layout'
 export { laidOutIds, withWhatTheyHold } from './laid-out'
+export { addressOf, isOpenable } from './link-address'
 export { proposeVsdxLayout, type VsdxLayoutKind, type VsdxLayoutProposal } from './layout'
 export {
   checkVsdxAccessibility,

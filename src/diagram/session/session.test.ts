@@ -38,6 +38,7 @@ const call = async (options: VsdxAiOptions, elements: VsdxElement[], ...commands
 }
 const at = { pageId: 0, x: 0, y: 0, width: 80, height: 40 }
 const one = { pageId: 0, elementId: 'shape-1' }
+const dataField = { name: 'Due', label: 'Due' }
 
 test('one call inserts shapes and joins them by names of its own', async () => {
   const { result, session } = await call(
@@ -107,6 +108,24 @@ test('names of one’s own do wherever an element’s id does', async () => {
   )
   const [, second, connector] = session.peekPages()[0]!.elements
   expect([second!.x, connector]).toMatchObject([305, { toShapeId: second!.sourceShapeId }])
+})
+
+test('a line that joins shapes isn’t put elsewhere, and links and data are kept as people give them', async () => {
+  const connect = { type: 'connector.connect', pageId: 0, fromElementId: 'shape-1', toElementId: 'shape-2' } as never
+  const move = { type: 'element.update', pageId: 0, elementId: 'connector-new-1', changes: { x: 10 } } as never
+  await expect(call({}, [shape(1), shape(2)], connect, move)).rejects.toThrow(
+    'is a line, which goes where its ends are',
+  )
+  const { session } = await call(
+    {},
+    [shape(1)],
+    { type: 'hyperlink.set', ...one, address: 'www.example.com' } as never,
+    { type: 'shape-data.set', ...one, field: { ...dataField, type: 'number', value: '12.5' } } as never,
+  )
+  expect(session.peekPages()[0]!.elements[0]).toMatchObject({
+    hyperlink: { address: 'https://www.example.com' },
+    shapeData: { Due: { value: 12.5 } },
+  })
 })
 
 test('a layout keeps what somebody has typed anew into a step', async () => {
@@ -183,6 +202,14 @@ test.each([
   ['InvalidArgument', {}, { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { opacity: 0.5 } }],
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { shadow: { blurPx: -4 } } }],
+  ['InvalidArgument', {}, { type: 'shape.insert', ...at, height: 0 }],
+  ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { width: -50 } }],
+  ['InvalidArgument', {}, { type: 'shape-data.set', ...one, field: { ...dataField, type: 'number', value: 'Anna' } }],
+  [
+    'InvalidArgument',
+    {},
+    { type: 'shape-data.set', ...one, field: { ...dataField, type: 'date', value: 'next week' } },
+  ],
   // Such a shape could be changed no more together with others, and its page not laid out.
   ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { endArrow: 'triangle' } }],
   ['PermissionDenied', {}, { type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }],

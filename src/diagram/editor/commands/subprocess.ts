@@ -17,7 +17,7 @@ import {
   withMembers,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { isOpenable } from '../link-address'
+import { isOpenable } from '../../session'
 import { glueChanges } from '../stage/connector-ends'
 import { drawingCommands, isWritable, selects } from './conditions'
 import { openDialog } from './dialogs'

@@ -31,6 +31,14 @@ export function assertOutline(batch: WriteBatch, page: VsdxPage, { shapeType }: 
   throw vsdxAiError('InvalidArgument', message, { commandIndex: index, path: `commands[${index}].${path}` })
 }
 
+/** Nobody would see a shape without width or height. */
+export function assertSize({ width, height }: Fields, index: number, path = ''): void {
+  const field = Number(width) > 0 ? (Number(height) > 0 ? undefined : 'height') : 'width'
+  if (!field) return
+  const message = `A shape needs a ${field} above 0. line.insert draws lines.`
+  throw vsdxAiError('InvalidArgument', message, { commandIndex: index, path: `commands[${index}].${path}${field}` })
+}
+
 /** Lanes and phase lines have their words in a place of their own, which their outline alone doesn't tell. */
 const lanePreset = ({ masterId, shapeType }: Fields) =>
   masterId === undefined && String(shapeType).startsWith('crossFunctional')
@@ -40,6 +48,7 @@ const lanePreset = ({ masterId, shapeType }: Fields) =>
 /** Plans that add something to a page. */
 export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number): Plan {
   assertOutline(batch, page, command, index, 'shapeType')
+  assertSize(command, index)
   const isText = command.type === 'text-box.insert'
   const { x, y, width, height, name, altText, semanticRole, cornerRadius, style = {} } = command as Fields
   const { fill, ...look } = style as Fields

@@ -1,6 +1,7 @@
 import type { AiCommandInput } from '@/core/ai'
 import {
   changesWithin,
+  type ShapeDataField,
   VSDX_FIELDS_OF_KIND,
   type VsdxAction,
   type VsdxComment,
@@ -12,8 +13,9 @@ import {
 import { inFlowOrder } from '../flow-layout'
 import { laidOutIds, withWhatTheyHold } from '../laid-out'
 import { proposeVsdxLayout } from '../layout'
+import { addressOf } from '../link-address'
 import { elementOf, pageOf, vsdxAiError } from './error'
-import { assertOutline, planConnector, planLine, planPicture, planShape } from './insertions'
+import { assertOutline, assertSize, planConnector, planLine, planPicture, planShape } from './insertions'
 import type { Plan, WriteBatch } from './write-batch'
 
 type Planner = (batch: WriteBatch, page: VsdxPage, command: AiCommandInput, index: number) => Plan | Promise<Plan>
@@ -95,6 +97,10 @@ const planners: Readonly<Record<string, Planner>> = {
     return { actions: [...update, ...moves], effectCount: laidOut.length }
   },
   'hyperlink.set': planHyperlink,
+  'shape-data.set'(batch, page, command, index) {
+    const { field } = command as unknown as { readonly field: ShapeDataField }
+    return onElements(batch, page, { ...command, field: { ...field, value: dataValue(field, index) } }, index)
+  },
   'hyperlink.clear'(batch, page, command, index) {
     const [element] = editable(batch, page, command, index)
     return { actions: [{ type: 'hyperlink.set', pageId: page.id, elementId: element!.id }], effectCount: 1 }
@@ -184,12 +190,33 @@ function planPage(batch: WriteBatch, command: AiCommandInput): Plan {
   }
 }
 
+/** The value of a field as its type has it: a word in a field for numbers would be shown as none. */
+function dataValue({ type, value }: ShapeDataField, commandIndex: number): ShapeDataField['value'] {
+  const written = typeof value === 'string' ? value.trim() : ''
+  if (type === 'number' && written !== '' && Number.isFinite(Number(written))) return Number(written)
+  if (type === 'boolean' && /^(?:true|false)$/i.test(written)) return /true/i.test(written)
+  const isSound =
+    type === 'string' || (type === 'date' ? !Number.isNaN(Date.parse(String(value))) : typeof value === type)
+  if (isSound) return value
+  const example = { number: '12.5', boolean: 'true', date: '"2027-05-03"', string: '""' }[type]
+  const message = `${JSON.stringify(value)} is no ${type}. Give one such as ${example}, or the type "string".`
+  throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].field.value` })
+}
+
+const BOX = ['x', 'y', 'width', 'height'] as const
+
 function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
   const { elementId, changes } = command as unknown as { elementId: string; changes: Record<string, unknown> }
   const { element, group } = batch.placeOf(page, elementId, commandIndex)
   // A locked element can only be unlocked.
   if (changes.locked !== false) assertUnlocked(element, commandIndex, 'elementId')
   assertOutline(batch, page, { shapeType: changes.shapeType ?? undefined }, commandIndex, 'changes.shapeType')
+  const placed = BOX.find((name) => changes[name] !== undefined && changes[name] !== element[name])
+  if (placed && element.kind === 'connector') {
+    const message = `Element ${elementId} is a line, which goes where its ends are. Move the shapes that it joins, or shift a free line by elements.move.`
+    throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].changes.${placed}` })
+  }
+  if (placed) assertSize({ width: element.width, height: element.height, ...changes }, commandIndex, 'changes.')
   const next = Object.fromEntries(Object.entries(changes).map(([name, value]) => [name, value ?? undefined]))
   // What isn't named stays: bold letters keep their font.
   if (next.textFormat && element.kind !== 'image') {
@@ -241,7 +268,9 @@ function planHyperlink(batch: WriteBatch, page: VsdxPage, command: AiCommandInpu
   }
   const [element] = editable(batch, page, command, commandIndex)
   const hyperlink = {
-    ...(address === undefined ? { targetPageId: targetPageId as number } : { address: String(address) }),
+    ...(address === undefined
+      ? { targetPageId: targetPageId as number }
+      : { address: addressOf(String(address)) ?? String(address) }),
     ...(description && { description: String(description) }),
   }
   return { actions: [{ type: 'hyperlink.set', pageId: page.id, elementId: element!.id, hyperlink }], effectCount: 1 }
