@@ -1,3 +1,4 @@
+import { fontsDrawn } from '@/graphics/pictures/view'
 import slideStyles from './slide.css?inline'
 
 /**
@@ -20,29 +21,6 @@ export async function pictureOf(
   await image.decode()
   if (styles.includes('@font-face')) await fontsDrawn(image)
   return image
-}
-
-const STEP = 40
-const CALM_STEPS = 3
-const MOST_STEPS = 75
-
-/**
- * Fonts of a picture load only once it is drawn, and until then their letters are missing. Nothing tells when they are
- * there, but the picture no longer changes.
- */
-async function fontsDrawn(image: HTMLImageElement): Promise<void> {
-  const probe = document.createElement('canvas')
-  ;[probe.width, probe.height] = [160, 90]
-  const context = probe.getContext('2d', { willReadFrequently: true })
-  let [before, calm] = ['', 0]
-  for (let step = 0; context && step < MOST_STEPS && calm < CALM_STEPS; step++) {
-    context.clearRect(0, 0, probe.width, probe.height)
-    context.drawImage(image, 0, 0, probe.width, probe.height)
-    const now = probe.toDataURL()
-    calm = now === before ? calm + 1 : 0
-    before = now
-    await new Promise((resolve) => setTimeout(resolve, STEP))
-  }
 }
 
 /** Pixels of a picture, drawn `scale` times as large. */

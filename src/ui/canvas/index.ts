@@ -42,12 +42,12 @@ export {
   writeClipboardContentToTransfer,
 } from './clipboard/event-data'
 export {
-  offerShownPictures,
   offerToSystem,
   readSystemClipboard,
   writeSystemClipboard,
 } from './clipboard/system-clipboard'
-export { offerChartPicture, withPicturedCharts } from './clipboard/chart-picture'
+export { withPicturedCharts } from './clipboard/chart-picture'
+export { type DrawnObjects, offerPictures } from './clipboard/offered-pictures'
 export { useWholeCopy } from './clipboard/whole-copy'
 export { withLostFormats } from './clipboard/written-copy'
 export {

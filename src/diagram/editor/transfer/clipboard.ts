@@ -22,6 +22,7 @@ import {
   convertMetafileImages,
   hasPasteableContent,
   hasVectorPictures,
+  offerPictures,
   readDataTransfer,
   readSystemClipboard,
   textWithObjects,
@@ -457,7 +458,9 @@ export function useDrawingClipboard(
   return {
     copyTo(data) {
       const taken = content()
-      return taken !== undefined && writeClipboardContentToTransfer(data, taken)
+      if (!taken || !writeClipboardContentToTransfer(data, taken)) return false
+      void offerPictures(taken)
+      return true
     },
     async pasteFrom(data) {
       notify()
@@ -482,7 +485,8 @@ export function useDrawingClipboard(
       }
       const taken = content()
       if (!taken) return
-      if (!(await writeSystemClipboard(taken))) notify('kept')
+      if (await writeSystemClipboard(taken)) void offerPictures(taken)
+      else notify('kept')
       if (command === 'cut') remove(true)
     },
     remove,

@@ -1,3 +1,4 @@
+export { contentPicture, fontsDrawn } from './content-picture'
 export { drawingPixels } from './drawing-pixels'
 export { pictureBitmap } from './picture-bitmap'
 export { picturePixels } from './picture-pixels'

@@ -31,8 +31,7 @@ import {
   createClipboardRegistry,
   hasPasteableContent,
   hasVectorPictures,
-  offerChartPicture,
-  offerShownPictures,
+  offerPictures,
   offerToSystem,
   readDataTransfer,
   readSystemClipboard,
@@ -1310,8 +1309,7 @@ export function useDeckClipboard(
       if (!taken || !writeClipboardContentToTransfer(data, taken)) return false
       if (subject === 'elements') {
         void addPicture(taken)
-        void offerChartPicture(taken)
-        void offerShownPictures(taken)
+        void offerPictures(taken)
       }
       return true
     },
@@ -1356,7 +1354,8 @@ export function useDeckClipboard(
       if (!taken) return
       const place = chosenPlace()
       const full = (subject === 'elements' && (await withPicture(taken))) || taken
-      if (!(await writeSystemClipboard(full))) notify('clipboardKept')
+      if (await writeSystemClipboard(full)) void offerPictures(full)
+      else notify('clipboardKept')
       // Somebody may have chosen something else meanwhile.
       if (command === 'copy' || place !== chosenPlace()) return
       takeOut(subject)

@@ -41,8 +41,7 @@ import {
   createClipboardRegistry,
   hasPasteableContent,
   hasVectorPictures,
-  offerChartPicture,
-  offerShownPictures,
+  offerPictures,
   textWithObjects,
   withDrawnPictures,
   withLostFormats,
@@ -566,10 +565,7 @@ export function useGridClipboard(
     const object = objectContent()
     if (object) {
       operation++
-      if (writeClipboardContentToTransfer(event.clipboardData, object)) {
-        void offerChartPicture(object)
-        void offerShownPictures(object)
-      }
+      if (writeClipboardContentToTransfer(event.clipboardData, object)) void offerPictures(object)
       if (isCut) objects?.deleteClicked()
       return
     }
@@ -1330,8 +1326,9 @@ export function useGridClipboard(
         const isCut = command === 'cut' && workbook.isEditable.value
         const object = objectContent()
         if (object) {
-          if (!(await writeSystemClipboard(object))) notify('clipboardWriteFailed')
-          else if (isCut) objects?.deleteClicked()
+          if (!(await writeSystemClipboard(object))) return notify('clipboardWriteFailed')
+          void offerPictures(object)
+          if (isCut) objects?.deleteClicked()
           return
         }
         const joined = joinedAreas(isCut)

@@ -16,8 +16,7 @@ import {
   createClipboardRegistry,
   dataTransferImages,
   hasVectorPictures,
-  offerChartPicture,
-  offerShownPictures,
+  offerPictures,
   withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
@@ -170,8 +169,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     event.preventDefault()
     const content = registry().copy(contextOf(operation, fragment), built.formats)
     if (!writeClipboardContentToTransfer(event.clipboardData, content)) return undefined
-    void offerChartPicture(content)
-    void offerShownPictures(content)
+    void offerPictures(content, built.objects)
     return fragment
   }
 

@@ -16,7 +16,7 @@ import {
 } from '@/graphics/payloads'
 import type { Point } from '@/graphics/shapes'
 import { decodeXmlEntities } from '@/ooxml'
-import type { ClipboardContent } from '@/ui/canvas'
+import type { ClipboardContent, DrawnObjects } from '@/ui/canvas'
 import {
   blocksToHtml,
   type ClipboardFragment,
@@ -39,6 +39,8 @@ export interface ClipboardPayload {
   /** Stands in the HTML too: by it the canvas knows its own copy where a system keeps only texts. */
   readonly token: string
   readonly formats: ClipboardContent
+  /** What stands among copied text, by the names of its places in the HTML. */
+  readonly objects: DrawnObjects
 }
 
 export interface CopiedFrom {
@@ -85,6 +87,7 @@ export function buildClipboardPayload(
   return {
     payload,
     token,
+    objects: new Map(among?.parts) as DrawnObjects,
     formats: {
       plainText: rows
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')

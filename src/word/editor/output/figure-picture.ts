@@ -1,4 +1,5 @@
 import { createApp, defineComponent, h, nextTick } from 'vue'
+import { contentPicture } from '@/graphics/pictures/view'
 import { fontKeys, openFontFaces } from '@/text/fonts/view'
 import type { WordBlock, WordDocument } from '@/word/model'
 import {
@@ -49,7 +50,7 @@ export async function figurePicture(
     const height = Math.max(1, Math.round(clip.height * scale))
     if (width * height > MOST_PIXELS) throw new Error('The figure exceeds the 16,000,000 pixel limit.')
     const faces = await openFontFaces(fontKeys(content), 'docx')
-    const image = await vectorPicture(content, faces)
+    const image = await contentPicture(content, faces)
     const canvas = document.createElement('canvas')
     Object.assign(canvas, { width, height })
     const context = canvas.getContext('2d')
@@ -90,41 +91,4 @@ function boundsOf(content: HTMLElement, objectIds: readonly string[]): DOMRect {
   const right = Math.max(...boxes.map((box) => box.right))
   const bottom = Math.max(...boxes.map((box) => box.bottom))
   return new DOMRect(left - origin.left, top - origin.top, right - left, bottom - top)
-}
-
-/** Pictures see nothing of the page, so its styles, fonts and images go into them. */
-async function vectorPicture(content: HTMLElement, faces: string): Promise<HTMLImageElement> {
-  const { width, height } = content.getBoundingClientRect()
-  const copy = content.cloneNode(true) as HTMLElement
-  await Promise.all(
-    Array.from(copy.querySelectorAll('img, image'), async (image) => {
-      const name = image instanceof HTMLImageElement ? 'src' : 'href'
-      const address = image.getAttribute(name)
-      if (address && !address.startsWith('data:')) image.setAttribute(name, await dataUrlOf(address))
-    }),
-  )
-  const rules = Array.from(document.styleSheets).flatMap((sheet) =>
-    Array.from(sheet.cssRules, (rule) => (rule instanceof CSSFontFaceRule ? '' : rule.cssText)),
-  )
-  const css = [faces, ...rules].join('\n').replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-  const markup = new XMLSerializer().serializeToString(copy)
-  const image = new Image()
-  image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height + 1}"><foreignObject width="100%" height="100%">` +
-      `<div xmlns="http://www.w3.org/1999/xhtml"><style>${css}</style>${markup}</div></foreignObject></svg>`,
-  )}`
-  await image.decode()
-  return image
-}
-
-async function dataUrlOf(address: string): Promise<string> {
-  const response = await fetch(address)
-  if (!response.ok) throw new Error(`A picture can’t be read: HTTP ${response.status}.`)
-  const blob = await response.blob()
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result as string))
-    reader.addEventListener('error', () => reject(reader.error ?? new Error('A picture can’t be read.')))
-    reader.readAsDataURL(blob)
-  })
 }

@@ -360,7 +360,14 @@ const GAP = 16
 export function drawingsAmongText(
   { blocks, styles }: ClipboardFragment,
   places?: DrawingPlaces,
-): { readonly drawing: PortableDrawing; readonly ids: readonly string[] } | undefined {
+):
+  | {
+      readonly drawing: PortableDrawing
+      readonly ids: readonly string[]
+      /** Each by itself. */
+      readonly parts: readonly (readonly [id: string, part: PortableDrawing])[]
+    }
+  | undefined {
   const found: {
     readonly id: string
     readonly height: number
@@ -411,7 +418,7 @@ export function drawingsAmongText(
     diagrams: parts.flatMap(({ diagrams }) => diagrams),
     charts: parts.flatMap(({ charts }) => charts),
   }
-  return { drawing, ids: found.map(({ id }) => id) }
+  return { drawing, ids: found.map(({ id }) => id), parts: found.map(({ id, part }) => [id, part] as const) }
 }
 
 function portableDrawing(

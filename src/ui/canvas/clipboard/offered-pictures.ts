@@ -1,0 +1,77 @@
+import {
+  OFFICE_DRAWING_MIME_TYPE,
+  type OfficeDrawingPayload,
+  parseOfficeDrawingPayload,
+  TEXT_OBJECT,
+} from '@/graphics/payloads'
+import { offerChartPicture } from './chart-picture'
+import { type ClipboardContent, customFormatsOf, normalizeMimeType } from './clipboard-content'
+import type { DrawnPicture } from './drawing-picture'
+import { offerShownPictures, offerToSystem } from './system-clipboard'
+import { isLastCopy } from './written-copy'
+
+/** The drawings among a copied text, by the names that their places in its HTML have. */
+export type DrawnObjects = ReadonlyMap<string, OfficeDrawingPayload>
+
+/** Boxes that lines join, and diagrams, say little by their words alone. Texts name a drawing only by these. */
+const isDrawn = ({ elements, diagrams = [], source }: OfficeDrawingPayload): boolean =>
+  diagrams.some(({ shapes = [] }) => shapes.length > 0) ||
+  (source === 'docx' && elements.some(({ kind }) => kind === 'image')) ||
+  elements.some(({ kind, fromElementId, toElementId, startArrow = 'none', endArrow = 'none' }) => {
+    const isArrow = startArrow !== 'none' || endArrow !== 'none'
+    return kind === 'connector' && (isArrow || (fromElementId !== undefined && toElementId !== undefined))
+  })
+
+const pictureOf = async (drawing: OfficeDrawingPayload): Promise<DrawnPicture | undefined> =>
+  isDrawn(drawing) ? (await import('./drawing-picture')).drawingPicture(drawing) : undefined
+
+/** Letters that tell what is seen. */
+const LONGEST_NAME = 150
+
+function imageOf({ src, width, height }: DrawnPicture, words: string): HTMLImageElement {
+  const image = document.createElement('img')
+  const line = words.replaceAll(/\s+/g, ' ').trim()
+  const alt = line.length > LONGEST_NAME ? `${line.slice(0, LONGEST_NAME)}…` : line
+  for (const [name, value] of Object.entries({ src, alt, width, height })) image.setAttribute(name, String(value))
+  return image
+}
+
+/** The copy with pictures in the places of its drawings; nothing when it has none. */
+async function withDrawings(content: ClipboardContent, objects: DrawnObjects): Promise<ClipboardContent | undefined> {
+  const own = customFormatsOf(content).find(({ mime }) => normalizeMimeType(mime) === OFFICE_DRAWING_MIME_TYPE)
+  const drawing = parseOfficeDrawingPayload(own?.payload)
+  const page = new DOMParser().parseFromString(content.html ?? '', 'text/html')
+  const { body } = page
+  const written = () => `<!DOCTYPE html>${page.documentElement.outerHTML}`
+  if (drawing) {
+    const picture = await pictureOf(drawing)
+    if (!picture) return undefined
+    const [only, another] = body.children
+    // By its mark an editor knows its own copy again.
+    const place = only?.localName === 'div' && !another ? only : body
+    place.replaceChildren(imageOf(picture, content.plainText))
+    const data = await (await fetch(picture.src)).blob()
+    return { ...content, html: written(), binaryFormats: [{ mime: 'image/png', data }] }
+  }
+  let isChanged = false
+  for (const place of body.querySelectorAll(`[${TEXT_OBJECT}]`)) {
+    const object = objects.get(place.getAttribute(TEXT_OBJECT)!)
+    const picture = object && (await pictureOf(object))
+    if (!picture) continue
+    place.replaceChildren(imageOf(picture, place.textContent))
+    isChanged = true
+  }
+  return isChanged ? { ...content, html: written() } : undefined
+}
+
+/**
+ * Gives other programs what texts alone don't tell: charts, drawings and vector pictures as they look. The event of a copy
+ * can't wait for these.
+ */
+export async function offerPictures(content: ClipboardContent, objects: DrawnObjects = new Map()): Promise<void> {
+  await offerChartPicture(content)
+  // Something else may have been copied meanwhile.
+  const drawn = isLastCopy(content) ? await withDrawings(content, objects) : undefined
+  if (drawn && isLastCopy(content)) await offerToSystem(drawn)
+  if (isLastCopy(content)) await offerShownPictures(content)
+}
