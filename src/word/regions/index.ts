@@ -6,7 +6,7 @@ export const DocxNoteEditor = () => import('./DocxNoteEditor.vue')
 
 /** The editor that stands in the place of a shape's text. */
 export const DocxTextBoxEditor = () => import('./DocxTextBoxEditor.vue')
-export { blocksOfShape } from './text-box-content'
+export { blocksOfShape, blocksWithoutFill } from './text-box-content'
 export { textFrame } from './text-frame'
 export type { TextRegion } from './text-region'
 export { anchoredTexts, type DrawnPage, isShownOn, runningTexts, textBoxChanges, type TextBeside } from './texts-beside'

@@ -1,13 +1,18 @@
 import {
+  brightnessOf,
   controlsOfLines,
   createBlankDocument,
   isFormOnly,
+  mapNodes,
   mapParagraphs,
   type ParagraphBlock,
+  resolveParagraphFormats,
+  resolveRunTextFormat,
   type TextFormat,
   type WordBlock,
   type WordDocument,
   type WordDrawingElement,
+  type WordStyle,
 } from '@/word/model'
 
 /** The text of a shape that has no blocks yet. Half way down it stands in the middle across, too. */
@@ -30,6 +35,43 @@ function plainBlocks(element: WordDrawingElement): ParagraphBlock[] {
 export const blocksOfShape = (element: WordDrawingElement): readonly WordBlock[] =>
   element.textBlocks?.length ? element.textBlocks : plainBlocks(element)
 
+/** Letters as bright as this are lost on paper. */
+const PALE = 200
+const hasPaleLetters = ({ textFormat }: WordDrawingElement) => (brightnessOf(textFormat?.color) ?? 0) > PALE
+
+/**
+ * A shape without words whose style has white ones, though it has no fill: what is written there takes a colour that is seen.
+ * Words that are there already may stand on a dark picture.
+ */
+function withSeenLetters(element: WordDrawingElement, blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const { fill = 'none', fillGradient } = element
+  if (fill !== 'none' || fillGradient || !hasPaleLetters(element)) return blocks
+  if (blocks.some((block) => block.type !== 'paragraph' || block.children.length > 0)) return blocks
+  return mapParagraphs(blocks, (paragraph) => ({
+    ...paragraph,
+    __paragraphMarkFormat: { color: 'auto', ...paragraph.__paragraphMarkFormat },
+  }))
+}
+
+/** The words of a shape that loses its fill, where they have the white of its style; nothing where all are seen. */
+export function blocksWithoutFill(
+  element: WordDrawingElement,
+  styles: readonly WordStyle[],
+): readonly WordBlock[] | undefined {
+  if (!hasPaleLetters(element)) return undefined
+  const before = blocksOfShape(element)
+  const blocks = mapParagraphs(before, (paragraph) => {
+    if (resolveParagraphFormats(styles, paragraph).textFormat.color) return paragraph
+    const children = mapNodes(paragraph.children, (node) =>
+      node.type === 'text' && !resolveRunTextFormat(styles, node.format)?.color
+        ? { ...node, format: { ...node.format, color: 'auto' } }
+        : node,
+    )
+    return children === paragraph.children ? paragraph : { ...paragraph, children }
+  })
+  return blocks === before ? undefined : blocks
+}
+
 /** A shape's text as a document of its own. */
 export function textBoxDocument(
   element: WordDrawingElement,
@@ -39,7 +81,7 @@ export function textBoxDocument(
 ): WordDocument {
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts, documentProtection } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
-  const blocks = blocksOfShape(element)
+  const blocks = withSeenLetters(element, blocksOfShape(element))
   return {
     ...createBlankDocument('text-box'),
     blocks,

@@ -30,6 +30,7 @@ import {
 } from '@/word/model'
 import { drawingAsShown, marginsOfNewShape, textColumnWidth } from '@/word/layout'
 import { pressedText, type PressedText } from '@/word/canvas'
+import { blocksWithoutFill, textBoxChanges } from '@/word/regions'
 import { canvasElements, followDrag, wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
@@ -527,12 +528,12 @@ export function useDocxDrawings(
           if (node.advancedObject) return []
           return (chosen.length ? chosen : node.elements)
             .filter((element) => element.kind !== 'image' && (fill === undefined || canHoldText(element)))
-            .map(({ id }) => ({
-              type: 'drawing.element.update',
-              drawingId: node.id,
-              elementId: id,
-              changes: paint,
-            }))
+            .map((element) => {
+              const { document } = editor.snapshot.value
+              const words = fill === 'none' ? blocksWithoutFill(element, document.styles) : undefined
+              const changes = { ...paint, ...(words && textBoxChanges(document, element, words)) }
+              return { type: 'drawing.element.update', drawingId: node.id, elementId: element.id, changes }
+            })
         }),
       )
     },
