@@ -157,13 +157,30 @@ export function tablesIn(lines: readonly CopiedLine[]): CopiedTable[] {
   return tables.toSorted((a, b) => a.start - b.start)
 }
 
+const columnAt = (columns: readonly Span[], { left }: Span) => columns.findLast((one) => one.left <= left)
+
+/** Headings on the left and figures on the right of a column needn't meet anywhere. */
+function withHeadings(columns: readonly Span[], rows: readonly Row[]): readonly Span[] {
+  const [head, ...others] = rows.map(({ parts }) => new Set(parts.map((part) => columnAt(columns, part))))
+  const isHeading = (column: Span) => head!.has(column) && !others.some((row) => row.has(column))
+  const whole: Span[] = []
+  let last: Span | undefined
+  for (const column of columns) {
+    const belongs = last && (isHeading(last) ? !head!.has(column) : !head!.has(last) && isHeading(column))
+    if (belongs) whole.push({ left: whole.pop()!.left, right: column.right })
+    else whole.push(column)
+    last = belongs ? undefined : column
+  }
+  return whole
+}
+
 function tableOf(rows: readonly Row[]): CopiedTable {
-  const columns = columnsOf(rows.flatMap(({ parts }) => parts))
+  const columns = withHeadings(columnsOf(rows.flatMap(({ parts }) => parts)), rows)
   const lines = rows.flatMap((row) => row.lines)
   const textIn = ({ parts }: Row, column: Span) => {
     let last: LinePart | undefined
     let text = ''
-    for (const part of parts.filter(({ left }) => columns.findLast((one) => one.left <= left) === column)) {
+    for (const part of parts.filter((one) => columnAt(columns, one) === column)) {
       text = !last ? part.text.trim() : isBeside(last, part) ? `${text} ${part.text.trim()}` : joined(text, part.text)
       last = part
     }

@@ -120,6 +120,15 @@ test.each([
     'Plate\tIt was frozen to the ice below, and weighed too much.\tno\nSeal\tIt is broken.\tyes',
   ],
   [
+    'headings stand on the left of their columns, figures on the right',
+    [
+      lineOf(0, [0, 'Measure'], [100, 'Cost'], [200, 'Saved']),
+      lineOf(18, [0, 'Heat pump'], [150, '61,900'], [260, '9,480']),
+      lineOf(36, [0, 'Roof'], [150, '23,000'], [260, '4,120']),
+    ],
+    'Measure\tCost\tSaved\nHeat pump\t61,900\t9,480\nRoof\t23,000\t4,120',
+  ],
+  [
     'a label beside several rows leaves them apart',
     [lineOf(6, [0, 'Fees']), lineOf(0, [60, 'Scales'], [150, '40']), lineOf(12, [60, 'Weights'], [150, '3'])],
     'Fees\tScales\t40\n\tWeights\t3',
