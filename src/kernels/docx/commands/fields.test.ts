@@ -95,6 +95,12 @@ describe('fields', () => {
       const all = ['Head', 'OneFigure 4.1', 'Figure 4.1: First', 'two', 'Figure 4.2: Second', 'Table', 'Table 1: Plan']
       expect(texts(one)).toEqual(all)
     }
+    const numbersAfter = (changes: object) => {
+      run(kernel, { ...caption(kernel, 3, 'Third'), ...changes } as DocxCommand)
+      return texts(kernel).flatMap((text) => /^Figure (\S+):/.exec(text)?.[1] ?? [])
+    }
+    expect(numbersAfter({ chapterLevel: 1, separator: '-' })).toEqual(['4-1', '4-2', '4-3'])
+    expect(numbersAfter({ numberFormat: 'arabic' })).toEqual(['1', '2', '3', '4'])
   })
 
   test.each([

@@ -381,9 +381,11 @@ function numberAlike(edit: DocumentEdit, command: DocxCommand<'caption.insert'>)
       const sequence = node.type === 'field' ? parseSeqInstruction(node.instruction) : undefined
       const isMeant = sequence?.behavior === 'next' && sequence.identifier.toLowerCase() === label.toLowerCase()
       if (node.type === 'field' && isMeant) {
-        if (sequence.numberFormat === numberFormat && sequence.chapterLevel === chapterLevel) return nodes
         const [chapter, between] = next.slice(-2)
         const hasChapter = chapter?.type === 'field' && fieldTypeOf(chapter) === 'STYLEREF' && between?.type === 'text'
+        const isSeparated = !hasChapter || between.text.replace('\u2011', '-') === (command.separator ?? between.text)
+        if (sequence.numberFormat === numberFormat && sequence.chapterLevel === chapterLevel && isSeparated)
+          return nodes
         if (hasChapter) next.length -= 2
         next.push(...captionNumber(edit, { ...command, label: sequence.identifier }, firstFormat([node]) ?? {}, node))
       } else {

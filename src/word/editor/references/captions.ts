@@ -177,7 +177,8 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
         position,
         ...splitCaptionText(text),
         ...(excludeLabel ? { excludeLabel } : {}),
-        ...(format !== 'arabic' && { numberFormat: format }),
+        // Said outright, it holds for the other captions, too: also that they lose the number of their chapter.
+        ...((format !== 'arabic' || chosen.value[label]) && { numberFormat: format }),
         ...(includeChapter && { chapterLevel, separator }),
       }
       editor.applyChanges(split ? [split, caption] : [caption])
