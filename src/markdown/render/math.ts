@@ -3,10 +3,10 @@ import {
   EQUATION_ATTRIBUTE,
   type MathAst,
   parseMathLinear,
+  plainLatex,
   renderMathAstMathMl,
   serializeMathLinear,
 } from '@/text/equations'
-import { plainLatex } from './plain-latex'
 
 export interface ConvertedFormula {
   readonly ast: MathAst

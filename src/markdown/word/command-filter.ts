@@ -429,13 +429,17 @@ function apartFromWords(document: WordDocument, command: DocxCommand): DocxComma
   return { ...command, fragment: { ...fragment, blocks: [...above, ...fragment.blocks, ...below] } }
 }
 
-/** What is left of words and of a diagram doesn't become one paragraph. */
-function leaveApart(document: WordDocument, command: DocxCommand<'text.delete'>): DocxCommand {
+/** What is left of words, or what is written in their place, doesn't become one paragraph with a diagram. */
+function leaveApart(document: WordDocument, command: DocxCommand<'text.delete'>, isReplaced: boolean): DocxCommand {
   const { start, end } = orderSelection(document, command.range)
   const [first, last] = [start, end].map(({ blockId }) => findParagraph(document, blockId))
-  const isLeft = first && last && first !== last && start.offset > 0 && end.offset < inlineLength(last.children)
+  const isBeside = first && last && first !== last && end.offset < inlineLength(last.children)
+  const isLeft = isBeside && (start.offset > 0 || isReplaced)
   return isLeft && (isDiagram(first) || isDiagram(last)) ? { ...command, allowParagraphMerge: false } : command
 }
+
+const isWriting = ({ type }: DocxCommand): boolean =>
+  type === 'text.insert' || type === 'text.insertRich' || type === 'fragment.insert'
 
 const isSettings = (document: WordDocument, id: string | undefined) =>
   id !== undefined && findTopLevelBlock(document, id)?.sourceType === 'markdown:frontmatter'
@@ -447,7 +451,7 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'text.format') return formatWords(document, command)
     if (command.type === 'paragraph.list') return moveItems(document, command)
-    if (command.type === 'text.delete') return [leaveApart(document, command)]
+    if (command.type === 'text.delete') return [leaveApart(document, command, commands.some(isWriting))]
     if (command.type === 'link.add') {
       const { paragraphs, startIndex, endIndex } = orderSelection(document, command.range)
       const holdsNone = (one: ParagraphBlock) => isDiagram(one) || isLines(one)

@@ -947,6 +947,20 @@ it('a list pasted from another document looks as it will when the text is opened
   for (const { document: opened } of [{ document }, again]) opened.close()
 })
 
+it('what is typed over a whole line above a diagram stays there', async () => {
+  const { document, blocks, source, type } = await openToType('a\n\n```mermaid\nflowchart TD\nb-->c\n```\n')
+  const [anchor, focus] = [0, 1].map((index) => ({ blockId: blocks()[index]!.id, offset: 0 })) as WordPosition[]
+  const next = { ...anchor!, offset: 1 }
+  document.write([
+    { type: 'text.delete', range: { anchor: anchor!, focus: focus! } },
+    { type: 'text.insert', at: anchor!, text: 'd' },
+    { type: 'selection.set', selection: { anchor: next, focus: next } },
+  ])
+  type('e')
+  expect(source()).toBe('de\n\n```mermaid\nflowchart TD\nb-->c\n```\n')
+  document.close()
+})
+
 it('what is dragged out of a list leaves items that stand where the page shows them', async () => {
   const { document, blocks, source } = await openToType('a\n\n- b\n  - c\n    - d\n- e\n')
   const [top, start, end] = [0, 1, 2].map((index) => ({ blockId: blocks()[index]!.id, offset: 0 })) as WordPosition[]
