@@ -13,6 +13,7 @@ import {
   readOutline,
 } from './outline'
 import { withNewEnd } from './lost-end'
+import { withLateLines } from './late-lines'
 import { joinLoneMarks } from './lone-marks'
 import { loadPdfRenderer, pdfDataAddresses, preparePdfWorker, takePdfWorker } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, withoutOverprint } from './text-blocks'
@@ -206,7 +207,7 @@ const textOf = (value: unknown): string | undefined =>
 async function readText(page: PDFPageProxy) {
   const content = await page.getTextContent({ includeMarkedContent: false })
   const items = withoutOverprint(content.items.filter((item) => 'str' in item))
-  return { ...content, items: joinLoneMarks(joinTurnedPieces(items)) }
+  return { ...content, items: withLateLines(joinLoneMarks(joinTurnedPieces(items))) }
 }
 
 export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { boxesOfFound, findInBlocks } from '../viewer/pdf-find'
 import { mergePdfRedactionRects, pdfClientRectsToBoundingBoxes } from './box'
+import { withLateLines } from './late-lines'
 import { joinLoneMarks } from './lone-marks'
 import { baselineAt, groupPdfTextBlocks, type PdfTextItem, withoutOverprint } from './text-blocks'
 import { joinTurnedPieces } from './turned-pieces'
@@ -185,4 +186,28 @@ it.each<[string, [string, number, number][], string[]]>([
   const joined = joinTurnedPieces(drawn.map(([text, x, width]) => ({ ...item(text, x, 80, width), dir: dirOf(text) })))
   expect(joined.map(({ str }) => str)).toEqual(read)
   expect(joined[0]!.width).toBe(joined.length < drawn.length ? drawn.at(-1)![1] + drawn.at(-1)![2] : drawn[0]![2])
+})
+
+it('reads cells that are drawn after their table where they stand, and columns of text one after the other', () => {
+  const read = (...items: PdfTextItem[]) => withLateLines(items).map(({ str }) => str)
+  const end = (str: string, x: number, y: number) => item(str, x, y, undefined, true)
+  const head = [item('Measure', 0, 90), end('Cost', 100, 90)]
+  const rows = [end('84,200', 100, 64), item('Pump', 0, 50), end('61,900', 100, 50)]
+  expect(read(...head, ...rows, end('New', 0, 76), end('windows', 0, 64), item('After', 0, 10))).toEqual([
+    'Measure',
+    'Cost',
+    '84,200',
+    'New',
+    'windows',
+    'Pump',
+    '61,900',
+    'After',
+  ])
+  const columns = [
+    end('A title over both columns', 0, 90),
+    end('One', 0, 70),
+    end('two', 0, 50),
+    item('three', 100, 70),
+  ]
+  expect(read(...columns)).toEqual(columns.map(({ str }) => str))
 })
