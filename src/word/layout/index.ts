@@ -6,6 +6,7 @@ export { floatExclusion, floatStart, floatTop, HAIR, movedExclusions, textSides 
 export type { Exclusion } from './piece'
 export { formatFont, markerFont } from './lines/line-heights'
 export { firstLineStart, MARKER_OVERHANG, markerTextFormat } from './lines/list-marker'
+export { withFramesBeside } from './blocks/framed-paragraph'
 export { sourceOf, withSpacing } from './blocks/paragraph-piece'
 export { type LineRoom, lineRoom } from './blocks/paragraph-lines'
 export { isMarkGone, isParagraphHidden } from './blocks/visibility'

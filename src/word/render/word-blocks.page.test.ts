@@ -548,6 +548,17 @@ test.each([
   expect(new Set(ends.map((end) => (end <= 300 ? 'picture' : end <= 400 ? 'box' : 'none'))).size).toBe(3)
 })
 
+test('text stands beside the large letter that begins it in a cell, too', () => {
+  const frame = { 'w:dropCap': 'drop', 'w:wrap': 'around', 'w:vAnchor': 'text' }
+  const cap = { ...paragraph('cap', 'O', {}), __frame: frame }
+  const blocks = [cap, paragraph('text', 'nce upon a time there was a quay. '.repeat(6))]
+  const rows = [{ id: 'r', cells: [{ id: 'c', blocks }] }]
+  const { element } = mountBlocks([{ id: 'table', type: 'table', rows } as unknown as WordBlock])
+  const [letter, text] = [boxOf(element, 'O'), boxOf(element, 'nce upon')]
+  expect(text.left).toBeGreaterThanOrEqual(letter.right)
+  expect(Math.abs(text.top - letter.top)).toBeLessThan(1)
+})
+
 test('a page number ends where an object at the right leaves its line', async () => {
   const [title, page] = [paragraph('a', 'Title').children, paragraph('b', '12').children]
   const tabStops = [{ positionPt: 450, alignment: 'right' as const, leader: 'dot' }]

@@ -6,7 +6,7 @@ import { layoutSettings } from '../settings'
 import { type FloatingTable, floatingTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { blockBox } from '../tables/row-heights'
-import { type FramedParagraph, framedParagraph } from './framed-paragraph'
+import { type FramedParagraph, framedParagraph } from '../blocks/framed-paragraph'
 import { withGrownBoxes } from './grown-boxes'
 import { withPageFrames } from './page-frames'
 

@@ -8,6 +8,7 @@ import {
   type WordBlock,
 } from '@/word/model'
 import { type BlockBox, cellContext, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
+import { framedParagraph } from '../blocks/framed-paragraph'
 import { sourceOf } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
@@ -216,7 +217,8 @@ export function stackBlocks(
   let previous: ParagraphBlock | undefined
   let beside: readonly Exclusion[] = []
   for (const [index, block] of blocks.entries()) {
-    const { __layoutFloatExclusion: exclusion } = block as LayoutPiece
+    const framed = isCell && block.type === 'paragraph' ? framedParagraph(block, width, context) : undefined
+    const { __layoutFloatExclusion: exclusion = framed?.exclusion } = block as LayoutPiece
     if (exclusion) {
       const top = bottom + pending
       placed.push({ ...NO_ROOM, block, top, bottom: top, besideBottom: top + exclusion.bottom })

@@ -1,6 +1,6 @@
-import { type ParagraphBlock, resolveParagraphFormats } from '@/word/model'
-import { type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
-import { rememberPiece } from '../blocks/paragraph-piece'
+import { type ParagraphBlock, resolveParagraphFormats, type WordBlock } from '@/word/model'
+import { type FlowContext, paragraphBox } from './paragraph-lines'
+import { rememberPiece } from './paragraph-piece'
 import { LEAST_BESIDE } from '../lines/exclusions'
 import type { Exclusion, LayoutPiece } from '../piece'
 import { pointsToPx } from '../rules/lengths'
@@ -59,3 +59,13 @@ export function framedParagraph(
     exclusion: { side, top: 0, bottom: height + below, width: offset + width + distance },
   }
 }
+
+/** The blocks of a cell as they are drawn there: framed paragraphs may have the text beside them. */
+export const withFramesBeside = (
+  blocks: readonly WordBlock[],
+  width: number,
+  context: FlowContext,
+): readonly WordBlock[] =>
+  blocks.some((block) => block.type === 'paragraph' && block.__frame)
+    ? blocks.map((block) => (block.type === 'paragraph' && framedParagraph(block, width, context)?.piece) || block)
+    : blocks
