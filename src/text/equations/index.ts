@@ -47,6 +47,7 @@ export {
   parseMathLinear,
 } from './linear-parser'
 export { serializeMathLinear } from './linear-writer'
+export { plainLatex } from './plain-latex'
 export { mathWrittenLine, writtenScript } from './written-line'
 export {
   cloneMathAst,

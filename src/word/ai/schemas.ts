@@ -95,7 +95,7 @@ export const scanDraft: AiSchemaRecord = {
 
 /** Such as "en-GB". */
 export const languageTag = text('Language tag, such as "en-GB".', {
-  pattern: '^[A-Za-z]{2,8}(?:-[A-Za-z0-9]{1,8})*$',
+  pattern: '^[A-Za-z]{2,3}(?:-[A-Za-z0-9]{1,8})*$',
 })
 
 export const pageSize = record(

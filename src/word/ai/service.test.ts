@@ -446,6 +446,12 @@ test.each<[string, any[], object]>([
     [{ type: 'toc.insert', minLevel: 3, maxLevel: 1 }],
     { message: expect.stringContaining('got 3 and 1') },
   ],
+  [
+    'a style that a field would look for in vain',
+    [{ type: 'field.insert', at: at('p1', 0), field: 'styleReference', styleName: 'Chapter' }],
+    { message: expect.stringContaining('There is no style "Chapter"') },
+  ],
+  ['a language by its name', [{ type: 'document.language.set', language: 'German' }], { commandIndex: 0 }],
   ['undoing among others', [{ type: 'history.undo' }, { type: 'reference.updateAll' }], { commandIndex: 0 }],
   [
     'an equation that means nothing',
@@ -465,6 +471,25 @@ test('an answer says when a place was none in its paragraph', async () => {
   expect(await insert(3)).not.toHaveProperty('notes')
   expect(await insert(99)).toMatchObject({ notes: [expect.stringContaining('offset 99 lies behind')] })
   expect(texts()).toEqual(['One!!'])
+})
+
+test.each([
+  [String.raw`$$\dfrac{a}{b}$$`, 'a/b'],
+  [String.raw`\(x_1\)`, 'x1'],
+  [String.raw`\[\begin{pmatrix}a&b\\c&d\end{pmatrix}\]`, '(a b\nc d)'],
+])('an equation is read as it is written for the web: %s', async (text, expected) => {
+  const { write, read } = await openForAi(['One'])
+  await write({ type: 'math.insert', at: at('p1', 1), input: { kind: 'linear', text } })
+  const { equations } = await read({ type: 'context.get', include: ['equations'] })
+  expect(equations.items).toMatchObject([{ text: expected }])
+})
+
+test('pages turn the way that their size is said to stand', async () => {
+  const { write, read, controller } = await openForAi(['One'])
+  await read({ type: 'context.get', include: ['layout'] })
+  const pageSize = { width: 794, height: 1123, orientation: 'landscape' }
+  await write({ type: 'section.format', sectionId: 's1', format: { pageSize } })
+  expect(controller.getDocument().sections).toMatchObject([{ pageSize: { width: 1123, height: 794 } }])
 })
 
 test('an answer says when a heading has joined a line and isn’t one', async () => {

@@ -1,4 +1,4 @@
-import { isSafeAuthoredMathAst, type MathLinearInput, parseMathLinear } from '@/text/equations'
+import { isSafeAuthoredMathAst, type MathLinearInput, parseMathLinear, plainLatex } from '@/text/equations'
 import type { DocxCommand, EquationInput } from '@/word/model'
 import { invalid, refusal } from '../errors'
 
@@ -15,6 +15,19 @@ function checkTree(node: unknown, path: string, isRoot: boolean): void {
   if (!isRoot && kind === 'root') throw invalid(`${path} cannot contain a nested root node.`, { path })
   if (!Array.isArray(children)) throw invalid(`${path}.children must be an array.`, { path })
   for (const [index, child] of children.entries()) checkTree(child, `${path}.children[${index}]`, false)
+}
+
+/** The signs that part a formula from the text around it, in LaTeX. */
+const DELIMITED = /^(?:\$\$([^]+)\$\$|\$([^$]+)\$|\\\[([^]+)\\\]|\\\(([^]+)\\\))$/
+
+/** An equation as callers write it for the web: in dollar signs, and with more commands than documents have. */
+export function asEquationInput(input: EquationInput, isDisplay = false): EquationInput {
+  if (input.kind !== 'linear') return input
+  const written = input.text.trim()
+  const formula = DELIMITED.exec(written)?.slice(1).find(Boolean)
+  const { syntax = formula === undefined ? 'unicodeMath' : 'latex' } = input
+  if (syntax !== 'latex') return input
+  return { ...input, syntax, text: plainLatex(formula ?? written, isDisplay) }
 }
 
 /** Equations that can't be read without guessing are refused, with what the reader stumbled over. */

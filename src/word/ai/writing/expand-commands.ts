@@ -4,6 +4,7 @@ import {
   childrenOf,
   collectTextSpans,
   compileFindQuery,
+  documentPropertyName,
   type DocxCommand,
   findBlock,
   findParagraph,
@@ -29,6 +30,7 @@ import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooter, expandHeaderFooterReplacement, withKnownLists } from './header-footer-text'
 import { assertNoName, fillControl } from './control-value'
 import { setsAny, withoutNullFormats } from './new-formats'
+import { asEquationInput } from './equation-input'
 import { withNewElements } from './new-elements'
 import { withLookOfItsStyle } from './new-paragraph'
 import { assertRoomForText } from './section-room'
@@ -397,6 +399,41 @@ function withLinkStyle({ styles }: WordDocument, command: RichText): RichText {
   return { ...command, paragraphs }
 }
 
+/** Landscape pages are wider than they are high, in whichever order a caller gives their size. */
+function turnedPages(command: DocxCommand<'section.format'>): DocxCommand<'section.format'> {
+  const { pageSize } = command.format
+  const { width, height, orientation } = pageSize ?? {}
+  if (!pageSize || !width || !height || !orientation || width === height) return command
+  if (width > height === (orientation === 'landscape')) return command
+  return { ...command, format: { ...command.format, pageSize: { ...pageSize, width: height, height: width } } }
+}
+
+/** A field that finds nothing says "Error!" in the text, where people would read it. */
+function assertFieldShowsSomething({ document, before }: Expansion, command: Command): void {
+  const { field, styleName, propertyName } = command as Readonly<Record<string, string | undefined>>
+  const plainName = (name: unknown) => String(name).replaceAll(/\s/g, '').toLowerCase()
+  const isMade = (name: unknown) => JSON.stringify(before).includes(JSON.stringify(name))
+  const fail = (path: string, name: unknown, advice: string) => {
+    const message = `There is no ${path === 'styleName' ? 'style' : 'property'} ${JSON.stringify(name)}, and the field would say an error. ${advice}`
+    return invalid(message, { path })
+  }
+  if (field === 'styleReference' && styleName !== undefined && !/^[1-9]$/.test(styleName) && !isMade(styleName)) {
+    const isKnown = document.styles.some(({ id, name }) =>
+      [id, name].some((one) => plainName(one) === plainName(styleName)),
+    )
+    if (!isKnown) throw fail('styleName', styleName, 'context.get lists the styles.')
+  }
+  if (field === 'documentProperty' && propertyName !== undefined && !isMade(propertyName)) {
+    const names = Object.keys(document.documentProperties ?? {}).map(documentPropertyName)
+    if (names.some((one) => plainName(one) === plainName(propertyName))) return
+    throw fail(
+      'propertyName',
+      propertyName,
+      `document.property.set adds one${names.length ? `; there are ${names.join(', ')}` : ''}.`,
+    )
+  }
+}
+
 function assertLevels({ minLevel = 1, maxLevel = 9 }: Command): void {
   if (Number(minLevel) <= Number(maxLevel)) return
   throw invalid(
@@ -644,6 +681,14 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'text.insertRich':
       noteJoinedStyles(expansion, plain as RichText)
       return [withoutTypedNumbers(expansion, withLinkStyle(expansion.document, withoutNullFormats(plain as RichText)))]
+    case 'math.insert':
+    case 'math.replace': {
+      const { input, display } = command as unknown as DocxCommand<'math.insert'>
+      return [{ ...command, input: asEquationInput(input, display) } as unknown as DocxCommand]
+    }
+    case 'field.insert':
+      assertFieldShowsSomething(expansion, command)
+      return [plain]
     case 'paragraph.merge':
       return [mergeParagraphs(expansion, plain as DocxCommand<'paragraph.merge'>)]
     case 'paragraph.delete':
@@ -678,9 +723,11 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return [setProperty(command)]
     case 'style.set':
       return [changeStyle(expansion.document, command)]
-    case 'section.format':
-      assertRoomForText(expansion.document, plain as DocxCommand<'section.format'>)
-      return [plain]
+    case 'section.format': {
+      const turned = turnedPages(plain as DocxCommand<'section.format'>)
+      assertRoomForText(expansion.document, turned)
+      return [turned]
+    }
     case 'paragraph.list':
       return [changeList(expansion.document, command)]
     case 'table.format':
