@@ -57,11 +57,14 @@ export function withLateLines<Item extends PdfTextItem>(items: readonly Item[]):
   const placed: Line<Item>[] = []
   let lowest = Infinity
   for (const line of lines) {
-    const { base = -Infinity } = line.box ?? {}
+    const { base = -Infinity, size = 0 } = line.box ?? {}
     const next = base > lowest ? placed.findIndex((one) => order(line, one) > 0) : -1
     const above = placed.findLastIndex((one) => order(line, one) < 0)
-    if (above >= 0 && above < next && isCellBetween(line, placed[above]!, placed[next]!)) placed.splice(next, 0, line)
-    else placed.push(line)
+    if (above >= 0 && above < next && isCellBetween(line, placed[above]!, placed[next]!)) {
+      // Before the other cells of its row.
+      const beside = placed.findIndex(({ box }, index) => index > above && box && box.base < base + size / 2)
+      placed.splice(beside, 0, line)
+    } else placed.push(line)
     lowest = Math.min(lowest, line.box ? base : Infinity)
   }
   return placed.flatMap((line) => line.items)

@@ -196,9 +196,9 @@ it('reads cells that are drawn after their table where they stand, and columns o
   expect(read(...head, ...rows, end('New', 0, 76), end('windows', 0, 64), item('After', 0, 10))).toEqual([
     'Measure',
     'Cost',
-    '84,200',
     'New',
     'windows',
+    '84,200',
     'Pump',
     '61,900',
     'After',

@@ -64,6 +64,8 @@ function bandsOf(lines: readonly CopiedLine[], start: number, end: number): Row[
  * closer than rows, or, where rows are as close, in some of its cells and within a sentence.
  */
 function goesOn(row: Row, band: Row, columns: readonly Span[], rowStep: number): boolean {
+  // The other cells may stand beside the last line.
+  const isAlone = columnsOf(row.parts).length === 1
   let isWrapped = false
   let isClose = true
   let isWithinSentence = columnsOf(band.parts).length < columnsOf(row.parts).length
@@ -71,6 +73,7 @@ function goesOn(row: Row, band: Row, columns: readonly Span[], rowStep: number):
     const [next] = band.parts.filter((part) => meet(part, column)).toSorted((a, b) => a.top - b.top)
     if (!next) continue
     const above = row.parts.filter((part) => meet(part, column)).toSorted((a, b) => b.top - a.top)[0]
+    if (!above && isAlone) continue
     const step = above ? next.top - above.top : Infinity
     if (!above || step > 1.9 * above.height) return false
     const words = next.text.trim()
@@ -86,9 +89,15 @@ function goesOn(row: Row, band: Row, columns: readonly Span[], rowStep: number):
 function rowsOf(lines: readonly CopiedLine[], start: number, end: number): Row[] {
   const bands = bandsOf(lines, start, end)
   const columns = columnsOf(bands.flatMap(({ parts }) => parts))
-  const steps = bands.flatMap((band, index) =>
-    index > 0 && band.lines.some((line) => lines[line]!.isRow) ? topOf(band) - topOf(bands[index - 1]!) : [],
-  )
+  const isRow = ({ lines: own }: Row) => own.some((line) => lines[line]!.isRow)
+  const stepsWhere = (isMeant: (above: Row) => boolean) =>
+    bands.flatMap((band, index) => {
+      const above = bands[index - 1]
+      return above && isRow(band) && isMeant(above) ? [topOf(band) - topOf(above)] : []
+    })
+  // A line between rows may belong to the one below.
+  const ofRows = stepsWhere(isRow)
+  const steps = ofRows.length > 0 ? ofRows : stepsWhere(() => true)
   const rowStep = Math.min(...steps)
   const rows: Row[] = []
   for (const band of bands) {

@@ -120,6 +120,16 @@ test.each([
     'Plate\tIt was frozen to the ice below, and weighed too much.\tno\nSeal\tIt is broken.\tyes',
   ],
   [
+    'figures stand beside the last line of a name',
+    [
+      lineOf(0, [0, 'Where'], [130, 'Crates']),
+      lineOf(18, [0, 'Saturday Market and']),
+      lineOf(30, [0, 'its side streets'], [130, '68']),
+      lineOf(48, [0, 'Lower Quay'], [130, '41']),
+    ],
+    'Where\tCrates\nSaturday Market and its side streets\t68\nLower Quay\t41',
+  ],
+  [
     'headings stand on the left of their columns, figures on the right',
     [
       lineOf(0, [0, 'Measure'], [100, 'Cost'], [200, 'Saved']),
