@@ -454,9 +454,11 @@ export function filterCanvasCommands(document: WordDocument, commands: readonly 
     if (command.type === 'text.delete') return [leaveApart(document, command, commands.some(isWriting))]
     if (command.type === 'link.add') {
       const { paragraphs, startIndex, endIndex } = orderSelection(document, command.range)
-      const holdsNone = (one: ParagraphBlock) => isDiagram(one) || isLines(one)
+      const holdsNone = (one: ParagraphBlock) => isDiagram(one) || isLines(one) || isSettings(document, one.id)
       return paragraphs.slice(startIndex, endIndex + 1).some(holdsNone) ? [] : [command]
     }
+    const inSettings = settingsCommand(document, command)
+    if (inSettings) return inSettings
     // Below anything else they would be no settings.
     if (command.type === 'paragraph.insert' && isSettings(document, command.before)) return []
     if (command.type === 'paragraph.split') {
@@ -507,6 +509,34 @@ function insertedText(command: DocxCommand): { readonly at: WordPosition; readon
     default:
       return undefined
   }
+}
+
+/** Settings are names with values of one line: Enter goes on with the next one. Nothing for what stands elsewhere, or may. */
+function settingsCommand(document: WordDocument, command: DocxCommand): DocxCommand[] | undefined {
+  if (command.type === 'table.column.insert' || command.type === 'table.column.delete') {
+    return isSettings(document, command.tableId) ? [] : undefined
+  }
+  const { at } = command as Partial<DocxCommand<'text.insert'>>
+  const table = at ? findTopLevelBlock(document, at.blockId) : undefined
+  if (table?.type !== 'table' || table.sourceType !== 'markdown:frontmatter') return undefined
+  if (command.type === 'break.insert') return []
+  if (command.type === 'paragraph.split') {
+    const row = table.rows.find(({ cells }) =>
+      paragraphsOf({ blocks: cells.flatMap(({ blocks }) => blocks) }).some(({ id }) => id === at?.blockId),
+    )
+    return row ? [{ type: 'table.row.insert', tableId: table.id, afterRowId: row.id }] : []
+  }
+  const hasTable =
+    command.type === 'fragment.insert' && command.fragment.blocks.some(({ type }) => type !== 'paragraph')
+  const inserted = hasTable ? undefined : insertedText(command)
+  if (!inserted) return undefined
+  const { blockId, offset } = inserted.at
+  const text = inserted.text.trim().replaceAll(/\s*\n\s*/g, ' ')
+  const end = { blockId, offset: offset + text.length }
+  return [
+    { type: 'text.insert', at: inserted.at, text },
+    { type: 'selection.set', selection: { anchor: end, focus: end } },
+  ]
 }
 
 /** Whatever is pasted into code becomes lines of it. */

@@ -1,5 +1,6 @@
 import type { EditorI18n, IconName, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
+import type { TableBlock } from '@/word/model'
 import { paragraphBeside, selectedTablePart, tableCommand, type TableCommandId, tableContext } from './table-commands'
 import type { MarkdownWordDocument } from './word-document'
 
@@ -12,6 +13,10 @@ const tableItems: readonly (readonly [TableCommandId, IconName])[] = [
   ['column-delete', 'column-delete'],
   ['table-delete', 'trash'],
 ]
+/** Settings are names and values, and have no other columns. */
+const tableItemsOf = ({ sourceType }: TableBlock) =>
+  tableItems.filter(([id]) => sourceType !== 'markdown:frontmatter' || !id.startsWith('column'))
+
 const marks = [
   ['bold', 'bold', 'markdown.bold'],
   ['italic', 'italic', 'markdown.italic'],
@@ -49,7 +54,7 @@ export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isRea
     copy,
     { id: 'paste', label: label('paste'), icon: 'paste' },
     ...(table
-      ? tableItems.map(([id, icon]): MenuItem => {
+      ? tableItemsOf(table.table).map(([id, icon]): MenuItem => {
           const isDelete = id.endsWith('delete')
           const first = id === 'row-before' || id === 'row-delete'
           const isMany =
@@ -102,7 +107,8 @@ export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isRea
 
 export function runContextItem(open: MarkdownWordDocument, id: string): void {
   const { part, table } = contextOf(open)
-  if (table && tableItems.some(([item]) => item === id)) {
+  if (tableItems.some(([item]) => item === id)) {
+    if (!table || !tableItemsOf(table.table).some(([item]) => item === id)) return
     open.write(tableCommand(id as TableCommandId, table, part))
     const blockId =
       part && id === `${part.kind}-delete` && paragraphBeside(table.table, part, open.controller.getDocument())

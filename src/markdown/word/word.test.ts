@@ -947,6 +947,22 @@ it('a list pasted from another document looks as it will when the text is opened
   for (const { document: opened } of [{ document }, again]) opened.close()
 })
 
+it('settings stay names with values, whatever is done to their table', async () => {
+  const before = '---\ntitle: a\nplace: b\n---\n\nc\n'
+  const { document, blocks, source, type } = await openToType(before)
+  document.focusFrontMatter()
+  for (const item of ['column-before', 'column-after', 'column-delete']) runContextItem(document, item)
+  expect(source()).toBe(before)
+  const [table] = blocks()
+  const at = document.controller.getSelection()!.focus
+  document.write([{ type: 'text.insertRich', at, paragraphs: [{ runs: [{ text: 'd' }] }, { runs: [{ text: 'e' }] }] }])
+  document.write([{ type: 'paragraph.split', at: document.controller.getSelection()!.focus }])
+  type('author')
+  expect(source()).toBe(before.replace('a\n', 'ad e\nauthor:\n'))
+  expect((table as TableBlock).rows[0]!.cells).toHaveLength(2)
+  document.close()
+})
+
 it('what is typed over a whole line above a diagram stays there', async () => {
   const { document, blocks, source, type } = await openToType('a\n\n```mermaid\nflowchart TD\nb-->c\n```\n')
   const [anchor, focus] = [0, 1].map((index) => ({ blockId: blocks()[index]!.id, offset: 0 })) as WordPosition[]
