@@ -95,6 +95,8 @@ export function notesOnEmptyFilters(
     const hidden = new Set(hiddenRowsOf(sheet as string))
     if (filled.size === 0 || [...filled].some((row) => !hidden.has(row))) return []
     const place = formatCellAddress({ row: start.row, column: start.column + (column as number) })
-    return [`The filter hides every row of ${String(range)}: no cell below ${place} is like that.`]
+    return [
+      `The filter hides every row of ${String(range)}: no cell below ${place} is like that, or only such whose row another column’s filter hides. filter.clear shows all.`,
+    ]
   })
 }
