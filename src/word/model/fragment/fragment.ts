@@ -4,7 +4,7 @@ import type { WordDocument } from '../records/document'
 import { childrenOf, type InlineNode } from '../records/inline'
 import type { WordSection } from '../records/section'
 import type { WordSelection } from '../records/position'
-import { blocksToHtml } from '../render'
+import { blocksToHtml, TASK } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
 import { mapInlineNodes, mapParagraphs } from '../text/map-nodes'
 import { breaksAtEnds, pageBreaksOf } from '../text/page-breaks'
@@ -14,6 +14,7 @@ import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, isAtTextEnd } from '../text/text'
 import { findTable, findTopLevelBlock, locateBlock, locateBoth, walkInlineNodes } from '../text/walk'
 import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
+import { markOf } from './portable-element'
 import { withCommonSigns } from './written-notes'
 
 /** A piece cut out of a document, on its way to another place. */
@@ -36,6 +37,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly hasEnd?: boolean
   /** Some words of a paragraph. What it is like stays behind. */
   readonly isPart?: boolean
+  /** Without the beginning of its first paragraph. */
+  readonly isCutBefore?: boolean
   /** The lines of the section's grid that the text stood on, and how high they made those of paragraphs. */
   readonly grid?: { readonly pitchPx: number; readonly heights: Readonly<Record<string, number>> }
 }
@@ -80,6 +83,7 @@ export function captureClipboardFragment(
     ...(isWhole && { isWhole }),
     ...(hasEnd && { hasEnd }),
     ...(isPart && { isPart }),
+    ...(start.offset > 0 && { isCutBefore: true }),
     ...(section && { section }),
     ...records,
   }
@@ -270,15 +274,34 @@ export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragme
   )
 }
 
-const plainTextOf = (blocks: readonly WordBlock[]) =>
-  withCommonSigns(withoutStruckParagraphs(blocks)).map(blockPlainText).join('\n')
+/** Programs that take only texts count no lists: several paragraphs come with their numbers and bullets. */
+function linesOf(blocks: readonly WordBlock[], isCutBefore: boolean): readonly string[] {
+  const isAlone = blocks.filter((block) => blockPlainText(block).trim()).length < 2
+  const numbers: number[] = []
+  return blocks.map((block, index) => {
+    const words = blockPlainText(block)
+    if (block.type !== 'paragraph') return words
+    const { numbering, format } = block
+    const { listType = numbering && (numbering.format === 'bullet' ? 'bullet' : 'decimal') } = format
+    const { listLevel = numbering?.level } = format
+    const mark = markOf({ listType, listLevel }, numbers, numbering?.marker)
+    const isTelling = /\d\.\d/.test(mark) // Clauses such as 2.1 say how deep they stand.
+    // The box of a task stands in the place of its bullet.
+    const isUnmarked = isAlone || !words.trim() || (index === 0 && isCutBefore) || (!numbering && TASK.test(words))
+    return isUnmarked ? words : (isTelling ? mark.trimStart() : mark) + words
+  })
+}
+
+const plainTextOf = (blocks: readonly WordBlock[], isCutBefore = false) =>
+  linesOf(withCommonSigns(withoutStruckParagraphs(blocks)), isCutBefore).join('\n')
 
 /** Lines and plain shapes are named only where nothing else was copied. */
-export function fragmentPlainText({ blocks }: ClipboardFragment): string {
+export function fragmentPlainText({ blocks, isCutBefore }: ClipboardFragment): string {
   const isSilent = (node: InlineNode) =>
     node.type === 'inlineDrawing' && !node.altText && drawingWords(node).length === 0
   const text = plainTextOf(
     mapInlineNodes(blocks, (node) => (isSilent(node) ? { id: node.id, type: 'text', text: '', format: {} } : node)),
+    isCutBefore,
   )
   return text.trim() ? text : plainTextOf(blocks)
 }

@@ -153,6 +153,18 @@ test('a paragraph that is struck out whole leaves no empty line elsewhere', () =
   expect([fragmentPlainText(copied), blocksToHtml(copied.blocks)]).toEqual(['a\nc', '<p>a</p><p>c</p>'])
 })
 
+test('programs without lists get the numbers and bullets of several paragraphs', () => {
+  const line = (words: string, format: object = {}, more: object = {}) =>
+    ({ ...createParagraph(words, words), format, ...more }) as WordBlock
+  const clause = { numbering: { marker: '(a)', format: 'lowerLetter', level: 0 } }
+  const inner = { numbering: { marker: '2.1', format: 'decimal', level: 1 } }
+  const lines = [line('Rent', {}, clause), line('tea', { listType: 'bullet' }), line('End', {}, inner)]
+  const copied = fragment(...lines)
+  expect(fragmentPlainText(copied)).toBe('(a) Rent\n• tea\n2.1 End')
+  expect(fragmentPlainText({ ...copied, isCutBefore: true })).toBe('Rent\n• tea\n2.1 End')
+  expect(fragmentPlainText(fragment(lines[0]!))).toBe('Rent')
+})
+
 test('plain text names no lines that stand among words', () => {
   const line = { id: 'd', type: 'inlineDrawing', elements: [{ kind: 'connector' }] } as unknown as InlineNode
   expect(fragmentPlainText(fragment(paragraph(line, text('a'), line)))).toBe('a')

@@ -304,7 +304,8 @@ function writtenNumber({ numbering, __paragraphMarkFormat: ofEnd }: ParagraphBlo
   return inlinesToHtml([{ id: 'number', type: 'text', text, format: { ...ofEnd, ...numbering!.__textFormat } }])
 }
 
-const TASK = /^[☐☑]\s/
+/** A paragraph that begins with the box of a task. */
+export const TASK = /^[☐☑]\s/
 
 /** Of documents made from Markdown. */
 const CODE_STYLE = 'MarkdownCode'
