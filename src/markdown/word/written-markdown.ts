@@ -329,7 +329,7 @@ export class WrittenMarkdown {
       return { ...entry, prefix: own, text: this.withPrefix(blockToMarkdown(block, this.linkNames), own) }
     }
     if (isListText(block) && !isCode && /^[ \t]+$/.test(prefix)) {
-      const item = this.itemBefore(written, first, level!)
+      const [item] = this.itemsBefore(written, first, level!, true)
       const room = item ? continued(item.indent + item.mark + item.room) : ''
       if (room.includes('>') || widthOf(prefix) >= widthOf(room)) return entry
       return { ...entry, prefix: room, text: this.withPrefix(blockToMarkdown(block, this.linkNames), room) }
@@ -361,7 +361,8 @@ export class WrittenMarkdown {
   /** Whether a block stands below words of an item on a level, or of one within that. */
   private isWithinList(own: WordBlock, level: number, written: readonly Entry[], first: number): boolean {
     for (let index = first + written.length - 1; index >= 0; index--) {
-      const { block, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      const { block, text, prefix } = index >= first ? written[index - first]! : this.entries[index]!
+      if (!text) continue
       if (isListItem(block)) {
         const isBeside = isQuote(block) === isQuote(own) || !isListItem(own)
         return isBeside && levelOf(block) >= level
