@@ -150,7 +150,7 @@ export const FIELD_TEXTS = {
   loop: 'Begins again at the end.',
   muted: 'Without sound.',
   showControls: 'Whether buttons show.',
-  hyperlink: 'Address of the link; null removes it.',
+  hyperlink: 'Where it leads: an address such as "https://example.com", or a slide by its id; null removes the link.',
   targetSlideId: 'Slide that the link leads to.',
   theme: 'Colours and fonts.',
   background: 'CSS colour or theme colour; null inherits it.',

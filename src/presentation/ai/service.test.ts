@@ -368,6 +368,21 @@ test('a chart keeps its categories when it gets fewer series', async () => {
   })
 })
 
+test('links lead to pages and slides as callers name them, also in the file', async () => {
+  const { write, read, session, slideId } = open()
+  await write({ type: 'createSlide' }, { type: 'addTextBox', slideId, id: 'box', text: 'Here' })
+  const link = (hyperlink: string) => write({ type: 'updateElementHyperlink', slideId, elementIds: ['box'], hyperlink })
+  await link('www.example.com')
+  expect(await read('element.get', { slideId, elementId: 'box' })).toMatchObject({
+    hyperlink: 'https://www.example.com',
+  })
+  await link('Slide 2')
+  const second = session.peekDocument().slides[1]!
+  const { hyperlink } = await read<{ hyperlink: string }>('element.get', { slideId, elementId: 'box' })
+  expect([second.id, second.path]).toContain(hyperlink)
+  await expect(link('Appendix')).rejects.toThrow('A link can’t lead to "Appendix"')
+})
+
 test.each([
   [{ type: 'deleteTableRows', elementId: 'table', index: 0, count: 2 }, 'deleteSelection removes it whole'],
   [{ type: 'replaceText', query: 'a', replacement: 'b', slideIds: ['9'] }, 'There is no slide "9"'],

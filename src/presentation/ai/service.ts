@@ -29,6 +29,7 @@ import { FIELD_TEXTS } from './field-texts'
 import { fileMutationOf, type FileReader, presentationFileCommands, presentationFileWrites } from './file-commands'
 import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { inspectSlideLayout, type InspectionOptions } from './inspection'
+import { withLinkTargets } from './link-targets'
 import { type DeckReader, type PresentationAiContext, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
 import {
@@ -212,7 +213,9 @@ function write(
     const mutation = fileMutationOf(commands[0]!)
     if (mutation) deck.changeFile!(mutation, facts)
     else {
-      const actions = (withLayouts(before, commands) as unknown as readonly EditorAction[]).map((action) =>
+      const actions = (
+        withLayouts(before, withLinkTargets(before, commands)) as unknown as readonly EditorAction[]
+      ).map((action) =>
         action.type === 'addSlideComment' ? { ...action, authorName: actorId ?? 'AI Assistant' } : action,
       )
       deck.prepare?.(actions)
