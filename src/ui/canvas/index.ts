@@ -41,11 +41,7 @@ export {
   toDataTransfer,
   writeClipboardContentToTransfer,
 } from './clipboard/event-data'
-export {
-  offerToSystem,
-  readSystemClipboard,
-  writeSystemClipboard,
-} from './clipboard/system-clipboard'
+export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { withPicturedCharts } from './clipboard/chart-picture'
 export { type DrawnObjects, offerPictures } from './clipboard/offered-pictures'
 export { useWholeCopy } from './clipboard/whole-copy'
