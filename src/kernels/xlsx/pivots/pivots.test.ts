@@ -942,6 +942,9 @@ describe('a pivot table', () => {
     const cell = (address: string, value: string) => ({ type: 'cell.set', sheet, address, cell: { value } }) as const
     change(workbook, cell('C1', 'Tax'), cell('D1', 'Net'), refresh)
     expect(valuesOf(workbook)).toMatchObject({ H1: 'Sum of Net', H2: 40 })
+    change(workbook, { type: 'column.insert', sheet, index: 4, count: 1 }, cell('D1', 'Price'), refresh)
+    expect(valuesOf(workbook)).toMatchObject({ I1: 'Sum of Price', I2: 40 })
+    change(workbook, { type: 'column.delete', sheet, index: 4, count: 1 })
     // It says where its table stands now.
     change(workbook, { type: 'table.update', table: 'Table1', patch: { range: 'A1:D6' } }, refresh)
     expect(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.source.range).toBe('A1:D6')

@@ -49,13 +49,13 @@ function haveMostInCommon(items: readonly string[], others: readonly string[]): 
   return common > items.length / 2
 }
 
-/** Headers that the `others` don't have, by the ones around them that both have. */
+/** Headers that the `others` don't have, by the ones around them that both have. New columns have none at first. */
 function unknownHeaders(headers: readonly string[], others: readonly string[]): Map<string, string[]> {
   const known = new Set(['', ...others.map((header) => header.toLowerCase())])
   const found = new Map<string, string[]>()
   let previous = ''
   let run: string[] = []
-  for (const header of [...headers, '']) {
+  for (const header of [...headers.filter(Boolean), '']) {
     const key = header.toLowerCase()
     if (!known.has(key)) {
       run.push(header)
