@@ -133,7 +133,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       display: 'block',
       // Else its frame would be as wide as the text.
       width: px(width),
-      'margin-left': px(start - column.leftPx),
+      ...fromEdge(start, width, column),
       'margin-top': px(top + below),
       'margin-bottom': px(bottom),
     }
@@ -141,7 +141,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const room = { left: column.leftPx, right: column.rightPx, above: column.spaceAbovePx }
   const exclusion = floatExclusion(node, column.widthPx, room, column.hasBothSides)
   if (exclusion?.side === 'middle') {
-    const place = { 'margin-left': px(start - column.leftPx), 'margin-top': px(below) }
+    const place = { ...fromEdge(start, width, column), 'margin-top': px(below) }
     return { position: 'absolute', display: 'block', 'z-index': stackingOf(node), ...place }
   }
   // The text stands where it has more room between its indents.
@@ -163,6 +163,14 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   }
 }
 
+/** Where text runs from the right to the left, the browser counts from the right edge of the paragraph. */
+const fromEdge = (
+  start: number,
+  width: number,
+  { widthPx, leftPx, rightPx, rightToLeft }: ObjectColumn,
+): Declarations =>
+  rightToLeft ? { 'margin-right': px(widthPx - rightPx - start - width) } : { 'margin-left': px(start - leftPx) }
+
 function horizontal(position: ObjectPosition | undefined, width: number, column: ObjectColumn): Declarations {
   const { relativeTo = 'column', offsetPx = 0, align } = position ?? {}
   const share = align === undefined ? undefined : (SHARES[align] ?? 0)
@@ -183,7 +191,7 @@ function horizontal(position: ObjectPosition | undefined, width: number, column:
       return at(`(${PAGE_WIDTH} - ${RIGHT})`, '0px')
     default: {
       const start = share === undefined ? offsetPx : share * (column.widthPx - width)
-      return { 'margin-left': px(start - column.leftPx) }
+      return fromEdge(start, width, column)
     }
   }
 }

@@ -57,8 +57,8 @@ export function drawParts(
     const style = cssText({
       display: 'inline-block',
       width: px(width + SLACK),
-      'margin-left': gap > 0 ? px(gap) : undefined,
-      'margin-right': px(after - SLACK),
+      'margin-inline-start': gap > 0 ? px(gap) : undefined,
+      'margin-inline-end': px(after - SLACK),
       'margin-top': above ? px(above) : undefined,
       'text-indent': '0',
       'text-align-last': isJustified && !isEnd && !endsLine(taken) ? 'justify' : undefined,
