@@ -559,6 +559,51 @@ test('text stands beside the large letter that begins it in a cell, too', () => 
   expect(Math.abs(text.top - letter.top)).toBeLessThan(1)
 })
 
+test.each(['inFrontText', 'topBottom', 'square'] as const)(
+  'an object stands as far from the left edge in text that runs from right to left (%s)',
+  (wrap) => {
+    const horizontalPosition = { relativeTo: 'column', offsetPx: 20 }
+    const size = { widthPx: 100, heightPx: 40 }
+    const picture = { id: 'picture', type: 'inlinePicture', src: '', ...size, wrap, horizontalPosition } as const
+    const lefts = [false, true].map((rightToLeft) => {
+      const text = paragraph('text', 'שלום', { rightToLeft, leftIndentPt: 6, rightIndentPt: 12 })
+      const { element } = mountBlocks([{ ...text, children: [picture, ...text.children] }])
+      return element.querySelector('[data-word-node-id="picture"]')!.getBoundingClientRect().left
+    })
+    expect(lefts).toEqual([20, 20])
+  },
+)
+
+test('page numbers in a cell end at an object beside them, and those in a box at their own stops', async () => {
+  const entry = (id: string, title: string, page: string, positionPt: number) => ({
+    ...paragraph(id, '', { tabStops: [{ positionPt, alignment: 'right' }] }),
+    children: [...paragraph(`${id}a`, title).children, tab(id), ...paragraph(`${id}b`, page).children],
+  })
+  const tab = (id: string) => ({ id: `${id}-tab`, type: 'tab' as const })
+  const box = {
+    id: 'box',
+    kind: 'shape',
+    x: 0,
+    y: 0,
+    width: 200,
+    height: 60,
+    textMargins: { top: 0, right: 0, bottom: 0, left: 0 },
+  }
+  const drawing = {
+    ...{ id: 'drawing', type: 'inlineDrawing', widthPx: 200, heightPx: 60, wrap: 'square' },
+    horizontalPosition: { relativeTo: 'column', offsetPx: 380 },
+    elements: [{ ...box, textBlocks: [entry('in', 'Seeds', '34', 90)] }],
+  }
+  const first = entry('out', 'Water', '12', 430)
+  const blocks = [{ ...first, children: [drawing, ...first.children] }, entry('next', 'Tools', '56', 430)]
+  const rows = [{ id: 'r', cells: [{ id: 'c', blocks }] }]
+  const { element } = mountBlocks([{ id: 't', type: 'table', rows, width: 600 } as unknown as WordBlock])
+  const left = element.querySelector('[data-word-node-id="drawing"]')!.getBoundingClientRect().left
+  await expect.poll(() => Math.abs(boxOf(element, '12').right - left)).toBeLessThan(1)
+  expect(Math.abs(boxOf(element, '56').right - left)).toBeLessThan(1)
+  expect(Math.abs(boxOf(element, '34').right - left - 120)).toBeLessThan(1)
+})
+
 test('a page number ends where an object at the right leaves its line', async () => {
   const [title, page] = [paragraph('a', 'Title').children, paragraph('b', '12').children]
   const tabStops = [{ positionPt: 450, alignment: 'right' as const, leader: 'dot' }]

@@ -80,19 +80,27 @@ interface Placed {
  * before the second ones are measured, so that a page full of tabs costs a few layouts.
  */
 export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest])[]): void {
+  // Those of a text box in the paragraph are laid out with its own lines.
+  const ownOf = (paragraph: HTMLElement, selector: string) =>
+    [...paragraph.querySelectorAll<HTMLElement>(selector)].filter((one) => one.closest('p') === paragraph)
   const paragraphs = entries.map(([paragraph, request]) => ({
     paragraph,
     request,
-    tabs: [...paragraph.querySelectorAll<HTMLElement>(TAB)],
+    tabs: ownOf(paragraph, TAB),
   }))
+  const floats = new Map<Element | null, readonly HTMLElement[]>()
+  const floatsBeside = ({ parentElement: flow }: HTMLElement) => {
+    let found = floats.get(flow)
+    if (!found) floats.set(flow, (found = [...(flow?.querySelectorAll<HTMLElement>('[style*="float"]') ?? [])]))
+    return found
+  }
   for (const { paragraph, tabs } of paragraphs) {
     for (const tab of tabs) {
       tab.style.width = '0px'
       delete tab.dataset.wordTabForcedBreak
       delete tab.dataset.wordTabBeyond
     }
-    for (const element of paragraph.querySelectorAll<HTMLElement>('[data-word-tab-margin]'))
-      delete element.dataset.wordTabMargin
+    for (const element of ownOf(paragraph, '[data-word-tab-margin]')) delete element.dataset.wordTabMargin
   }
   // Stops are counted from where lines begin, before they are centred or moved to the right.
   const aligned = paragraphs.flatMap(({ paragraph, request, tabs }) =>
@@ -105,7 +113,9 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
   for (let index = 0; index < most; index++) {
     const placed = paragraphs.flatMap(({ paragraph, request, tabs }): Placed[] => {
       const tab = tabs[index]
-      const found = tab && placeTab(tab, paragraph, request, index === tabs.length - 1, tabs[index - 1])
+      if (!tab) return []
+      const beside = request.rooms ? [] : floatsBeside(paragraph)
+      const found = placeTab(tab, paragraph, request, index === tabs.length - 1, tabs[index - 1], beside)
       return found ? [found] : []
     })
     for (const { tab, width, alignment, leader, isForced, beyond } of placed) {
@@ -173,12 +183,33 @@ function scaleOf(element: HTMLElement, style: CSSStyleDeclaration): number {
   return element.getBoundingClientRect().width / (Number.parseFloat(style.width) + around) || 1
 }
 
+/** How far from the start of a line objects end it where layout doesn't plan the lines: in cells, boxes and windows. */
+function edgeBeside(
+  line: DOMRect,
+  start: number,
+  isRtl: boolean,
+  floats: readonly HTMLElement[],
+  scale: number,
+): number {
+  const edges = floats.flatMap((float) => {
+    const { left, right, top, bottom } = float.getBoundingClientRect()
+    if (top >= line.bottom || bottom <= line.top || (isRtl ? right > line.right : left < line.left)) return []
+    const { marginLeft, marginRight } = getComputedStyle(float)
+    return isRtl
+      ? start - right - Number.parseFloat(marginRight) * scale
+      : left - Number.parseFloat(marginLeft) * scale - start
+  })
+  return Math.min(Infinity, ...edges)
+}
+
 function placeTab(
   tab: HTMLElement,
   paragraph: HTMLElement,
   request: TabRequest,
   isLast: boolean,
   before: HTMLElement | undefined,
+  /** Objects that may stand beside it. */
+  floats: readonly HTMLElement[],
 ): Placed | undefined {
   const { format, defaultTabStopPt, compatibilityMode, isGeneratedList } = request
   const box = (tab.closest<HTMLElement>(LINE_BOX) ?? paragraph).getBoundingClientRect()
@@ -204,8 +235,9 @@ function placeTab(
   const stop = tabStopAfter(format, interval, position)
   const room = request.rooms?.get(Number(tab.getAttribute(marks.inlineOffsetStart)))
   const edgeOf = (px: number) => px * scale - indent * pxPerPt
-  const isNarrow = room !== undefined && edgeOf(room.right) < right - left - scale / 2
-  const width = isNarrow ? edgeOf(room.right) : right - left
+  const edge = room ? edgeOf(room.right) : edgeBeside(own, isRtl ? right : left, isRtl, floats, scale)
+  const isNarrow = edge < right - left - scale / 2
+  const width = isNarrow ? edge : right - left
   const carriesPage = isGeneratedList && isLast && stop.alignment !== 'left'
   const alignment = positional ?? stop.alignment
   const isDecimal = alignment === 'decimal'
@@ -219,8 +251,8 @@ function placeTab(
     stopAt = Math.min(width, (before + width + after) * fraction - before)
   } else if (carriesPage) {
     // A right indent keeps long titles away from the page numbers, which stand at the text's edge.
-    const edge = width + (format.rightIndentPt ?? 0) * pxPerPt
-    if (stopAt > edge - scale) stopAt = edge
+    const margin = width + (format.rightIndentPt ?? 0) * pxPerPt
+    if (stopAt > margin - scale) stopAt = margin
   }
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
   const place = { distance, stopAt, width, trailing, fraction, isExplicit: stop.explicit || !!positional }
