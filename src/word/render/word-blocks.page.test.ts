@@ -590,7 +590,11 @@ test('page numbers in a cell end at an object beside them, and those in a box at
     textMargins: { top: 0, right: 0, bottom: 0, left: 0 },
   }
   const drawing = {
-    ...{ id: 'drawing', type: 'inlineDrawing', widthPx: 200, heightPx: 60, wrap: 'square' },
+    id: 'drawing',
+    type: 'inlineDrawing',
+    widthPx: 200,
+    heightPx: 60,
+    wrap: 'square',
     horizontalPosition: { relativeTo: 'column', offsetPx: 380 },
     elements: [{ ...box, textBlocks: [entry('in', 'Seeds', '34', 90)] }],
   }
