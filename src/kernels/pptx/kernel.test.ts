@@ -2754,6 +2754,25 @@ test('words that a layout has on all its slides can be read on its dark ground a
   expect(seen).toEqual(['#FFFFFF', '#101010', '#F3F7F0', '#101010'].map((color) => [color, color]))
 })
 
+test('what is written on a new slide can be read on a panel of its layout that stayed light in a dark theme', () => {
+  const panel =
+    '<p:sp><p:nvSpPr><p:cNvPr id="91" name="Panel"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/>' +
+    '<a:ext cx="12192000" cy="6858000"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom><a:solidFill>' +
+    '<a:srgbClr val="F4F4F4"/></a:solidFill></p:spPr></p:sp>'
+  const deck = Deck.create().rewritten({
+    'ppt/slideLayouts/slideLayout2.xml': (markup) => markup.replace(/<p:grpSpPr\/>|<\/p:grpSpPr>/, `$&${panel}`),
+  })
+  const layoutId = deck.model.layouts!.find(({ elements }) => elements.some(({ name }) => name === 'Panel'))!.id
+  const theme = { colors: { dk1: 'F9FAFB', lt1: '111827', tx1: 'F9FAFB', bg1: '111827' } }
+  deck.run({ type: 'restyleDeck', theme, keepLegible: true }, { type: 'createSlide', id: '300', layoutId })
+  const places = deck.model.slides.find(({ id }) => id === '300')!.elements.filter(({ placeholder }) => placeholder)
+  const text = 'Bees'
+  deck.run(...places.map(({ id }) => ({ type: 'rewriteSlideText', slideId: '300', elementId: id, text }) as const))
+  const { elements } = deck.saved().model.slides.find(({ id }) => id === '300')!
+  const letters = elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.flatMap(({ runs }) => runs) : []))
+  expect(new Set(letters.map(({ color }) => color))).toEqual(new Set(['#111827']))
+})
+
 test('texts can be read on the dark ground of their layout, also new ones, in another theme and back on a light one', () => {
   const deck = Deck.create().saved()
   const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!.id

@@ -38,7 +38,7 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
-import { keepReadable, keepTemplatesReadable, withWantedLetters } from '../edit/readable'
+import { keepPlacesReadable, keepReadable, keepTemplatesReadable, withWantedLetters } from '../edit/readable'
 import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme, themeOnGrounds } from '../edit/theme-change'
@@ -232,6 +232,7 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   if (!reconcile) return
   keepReadable(edit, slide)
   adaptToOwnGround(edit, slideId)
+  keepPlacesReadable(edit, slideId)
 }
 
 /** Without resetting, a placeholder only takes a place that it had from the layout. */
@@ -389,6 +390,7 @@ export const slideActions: ActionTable = {
     const slide = newSlide(edit, id, layout, edit.deck.slides[at - 1], new GivenIds(newElementIds))
     insertSlide(edit, { ...slide, ...(name && { name }) }, at)
     adaptToOwnGround(edit, id)
+    keepPlacesReadable(edit, id)
   },
 
   applySlideLayout(edit, { slideId, layout, newElementIds }) {

@@ -238,6 +238,28 @@ export function keepReadable(
   }
 }
 
+/** Letters that nobody would choose for a ground: dark ones on a dark one, or nearly its own colour. */
+function isUnreadable(style: PptxRunStyle, ground: string): boolean {
+  const isDark = (css = 'none', most: number) => (lightness(css) ?? 1) < most
+  return contrast(style, ground) < (isDark(style.color, 0.25) && isDark(ground, 0.4) ? 3 : 1.5)
+}
+
+/**
+ * The same for the empty places that a slide gets from its layout: on panels and bands that stayed light or dark when the
+ * deck got other colours, their letters may be lost. Whatever can be read at all is as the layout wants it.
+ */
+export function keepPlacesReadable(edit: DeckEdit, slideId: string): void {
+  const slide = edit.slide(slideId)
+  const theme = themeOfSlide(edit.deck, slide)
+  for (const element of ownElements(slide)) {
+    if (element.type !== 'text' || !element.placeholder || !isEmptyElement(element)) continue
+    const ground = groundUnder(edit.deck, alone(slide, element), element, edit.tonesOf)
+    if (typeof ground !== 'string') continue
+    const isLost = element.paragraphs.some(({ endRunStyle }) => endRunStyle && isUnreadable(endRunStyle, ground))
+    if (isLost) edit.updateElement(slideId, element, withTextOnGround(element, element, [undefined, ground], theme))
+  }
+}
+
 type Sheet = PptxLayout | PptxMaster
 
 /** A layout or master as a slide that has nothing else. */
