@@ -3,7 +3,6 @@ import { lineOffset, mapSelection, planMarkdownEdit, type SourceRange } from '..
 import { markdownDownloadName } from './file-operations'
 import {
   addFrontMatterCommand,
-  fullAddress,
   insertBlockCommand,
   linkTargetAt,
   markCommand,
@@ -75,6 +74,8 @@ it.each([
   ['- a[]\n  b\n- c', 'bullet-list', 'a[]\n  b\n\n- c'],
   ['1. a\n\n   []b\n2. c', 'horizontal-rule', '1. a\n\n   b\n2. c\n\n---\n\n[]'],
   ['a b[] c', 'horizontal-rule', 'a b c\n\n---\n\n[]'],
+  ['[]a\n\n---', 'horizontal-rule', '***\n\n[]a\n\n---'],
+  ['| a |\n| - |\n[| b |\n\nc]', 'bullet-list', '| a |\n| - |\n[| b |\n\n- c]'],
   ['a[]\n\nb', 'horizontal-rule', 'a\n\n---\n\n[]\n\nb'],
   ['[]---\na: b\n---\n\nc', 'code', '---\na: b\n---\n\n```\n[]\n```\n\nc'],
   ['[]---\na: b\n---\n\nc', 'bullet-list', '---\na: b\n---\n\n- []\n\nc'],
@@ -91,6 +92,8 @@ it.each([
   ['[# a\n\n```\n# b\n```]', 'normal', '[a\n\n```\n# b\n```]'],
   ['[a\n\n| b |\n| - |\n| c |]', 'quote', '[> a\n\n> | b |\n> | - |\n> | c |]'],
   ['- ## a[]', 'normal', '- a[]'],
+  ['> > a[]', 'heading-1', '# a[]'],
+  ['> > # a[]', 'quote', '> > a[]'],
   ['- a[]\n- b', 'heading-1', '- # a[]\n- b'],
   ['| a |\n| - |\n| b[] |', 'heading-1', '| a |\n| - |\n| b[] |'],
   ['a\n\n[]', 'quote', 'a\n\n> []'],
@@ -141,6 +144,9 @@ it.each([
 
 it.each([
   ['a [b]', 'bold', 'a **[b]**'],
+  ['```\na [b]\n```', 'bold', '```\na [b]\n```'],
+  ['| a |\n| - |\n| [b | c] |', 'code', '| a |\n| - |\n| `[b` | `c]` |'],
+  ['| a |\n[| - |\n| b] |', 'bold', '| a |\n| - |\n| **[b]** |'],
   ['a **[b]** c', 'bold', 'a [b] c'],
   ['a [**b**] c', 'bold', 'a [b] c'],
   ['***[b]***', 'bold', '*[b]*'],
@@ -179,14 +185,6 @@ it.each([
 it('a link right behind an exclamation mark is no picture', () => {
   expect(run('Oh![this] is', (text, range) => markCommand(text, range, 'link', 'b'))).toBe('Oh\\![this](b)[] is')
 })
-
-it.each([
-  ['www.a.b', 'https://www.a.b'],
-  ['example.com?a', 'https://example.com?a'],
-  ['a-b.example/c.md', 'https://a-b.example/c.md'],
-  ['a@b.c', 'mailto:a@b.c'],
-  ...['notes.md', '../notes.md', 'v1.2/notes.md', 'http://a.b/c', '#part', 'a.community'].map((same) => [same, same]),
-])('%s leads to %s', (typed, expected) => expect(fullAddress(typed!)).toBe(expected))
 
 describe('pasting', () => {
   it.each([

@@ -127,6 +127,10 @@ function closedLines(text: string, { start, end }: SourceRange): readonly Closed
     const last = lines.findIndex((row, at) => at > index && !/[^\s>]/.test(row))
     closed.fill('whole', index - 1, last < 0 ? lines.length : last)
   }
+  if (!closed[0] && isInTable(text, start)) {
+    const last = lines.findIndex((row) => /^[ \t>]*(?:#{1,6}[ \t]|$)/.test(row))
+    closed.fill('part', 0, last < 0 ? lines.length : last)
+  }
   return closed
 }
 
@@ -139,7 +143,9 @@ export function insertBlockCommand(
 ): TextCommand {
   const { start, end } = selection
   const offset = placeForBlock(text, end)
-  if (block === 'horizontal-rule') return pasteCommand(text, { start: offset, end: offset }, '---\n\n')
+  // At the top, hyphens would begin settings.
+  const rule = text.slice(0, offset).trim() ? '---' : '***'
+  if (block === 'horizontal-rule') return pasteCommand(text, { start: offset, end: offset }, `${rule}\n\n`)
   const isTable = isInTable(text, end) || isInFrontMatter(text, start)
   if (block === 'bullet-list' || block === 'ordered-list') {
     const list = isTable ? undefined : listCommand(text, selection, block)
@@ -320,7 +326,7 @@ function withoutMark(text: string, range: SourceRange, { length, runs }: (typeof
   const source = text.slice(range.start, range.end)
   let plain = ''
   let from = 0
-  for (const { start, end } of wordStretches(source, range.start > 0 ? text[range.start - 1]! : '')) {
+  for (const { start, end } of wordStretches(text, range)) {
     const words = source.slice(start, end)
     const [first, last, ...others] = words.matchAll(runs)
     if (!first || !last || others.length || first.index > 0) return undefined
@@ -334,8 +340,9 @@ function withoutMark(text: string, range: SourceRange, { length, runs }: (typeof
 /** Other marks may begin or end in the selection: their signs and the new ones must not cross. */
 function markAcross(text: string, { start, end }: SourceRange, mark: WordMark): TextCommand | undefined {
   const from = start - text.slice(0, start).split(blankLines).at(-1)!.length
-  const source = text.slice(from, end + text.slice(end).split(blankLines, 1)[0]!.length)
-  const stretches = wordStretches(source, '').filter((one) => from + one.start < end && from + one.end > start)
+  const around = { start: from, end: end + text.slice(end).split(blankLines, 1)[0]!.length }
+  const source = text.slice(around.start, around.end)
+  const stretches = wordStretches(text, around).filter((one) => from + one.start < end && from + one.end > start)
   const [stretch] = stretches
   if (!stretch || stretches.length > 1) return undefined
   const at = from + stretch.start
@@ -367,14 +374,6 @@ function destinationAt(text: string, { start, end }: SourceRange): SourceRange |
 export function linkTargetAt(text: string, selection: SourceRange): string | undefined {
   const range = destinationAt(text, selection)
   return range && text.slice(range.start, range.end).replace(/^<(.*)>$/, '$1')
-}
-
-/** "www.example.com" means a page and "a@b.c" somebody, but "notes.md" may be a file beside this one. */
-export function fullAddress(text: string): string {
-  const typed = text.trim()
-  if (/^[^\s/@:]+@[^\s/@:]+\.[^\s/@:]+$/.test(typed)) return `mailto:${typed}`
-  const isPage = /^(?:www\.\S|[a-z\d][a-z\d.-]*\.(?:(?:com|org|net|edu|gov|info)(?![^/?#:])|[a-z]{2,}\/))/i.test(typed)
-  return isPage ? `https://${typed}` : typed
 }
 
 /** Marks the selection, or takes the mark away when all of it has it. At a caret, the next words get it or don't. */
@@ -457,9 +456,9 @@ export function pasteBelowCommand(text: string, offset: number, pasted: string):
 
 export type ParagraphStyle = 'normal' | 'quote' | `heading-${1 | 2 | 3 | 4 | 5 | 6}`
 
-/** A heading may stand in an item of a list, and both in a quote. */
+/** A heading may stand in an item of a list, and both in a quote, or in one within that. */
 const stylePrefix =
-  /^([ \t]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:>[ \t]?((?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*))?(?:#{1,6}[ \t]+)?/
+  /^([ \t]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(?:((?:>[ \t]?)+)((?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*))?(?:#{1,6}[ \t]+)?/
 
 const rule = String.raw`([-*_=])(?:[ \t]*\1){2,}[ \t]*$`
 /** A line that isn't read as more of the words above it. */
@@ -484,12 +483,12 @@ export function paragraphStyleCommand(
     // Whole blocks may stand in a quote, and leave it.
     if (closed[index] === 'part' || (closed[index] && prefix.startsWith('#'))) return line
     if (closed[index]) return line.replace(/^([ \t]*)(?:> ?)?/, `$1${prefix}`)
-    return line.replace(stylePrefix, (whole, items: string, quoted = '') => {
+    return line.replace(stylePrefix, (whole, items: string, quotes = '', quoted = '') => {
       // Between paragraphs of a quote stands its sign alone.
       if (whole.length === line.length && line !== old) {
         return whole.includes('>') ? (style === 'quote' ? '>' : '') : whole
       }
-      return style === 'quote' ? items + prefix + quoted : items + quoted + prefix
+      return style === 'quote' ? items + (quotes || prefix) + quoted : items + quoted + prefix
     })
   }
   let line = 0

@@ -4,6 +4,7 @@ import { type EditorI18nHolder } from '@/ui/base'
 import { writtenAddress } from '@/ui/tools'
 import { mayLoadPicture } from '@/core/host'
 import { readClipboardHtmlToken } from '@/graphics/payloads'
+import { fullAddress } from '@/ooxml'
 import {
   carriesPictures,
   type ClipboardReadResult,
@@ -28,7 +29,6 @@ import {
 import { importRichText, importToPage } from './clipboard'
 import {
   addFrontMatterCommand,
-  fullAddress,
   insertBlockCommand,
   linkTargetAt,
   markCommand,

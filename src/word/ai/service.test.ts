@@ -576,6 +576,12 @@ test('what is too large to answer is kept by the host, and protected text is tol
   expect(told).not.toContain('secret')
 })
 
+test('a link to "www.example.com" leads to a page, not to a file', async () => {
+  const { write, controller } = await openForAi(['One'])
+  await write({ type: 'link.add', range: range('p1', 0, 3), url: 'www.example.com' })
+  expect(JSON.stringify(controller.getDocument().blocks)).toContain('"https://www.example.com"')
+})
+
 test('new links, captions and lists look like what they are', async () => {
   const { write, controller, texts } = await openForAi(['One', 'Two'])
   await write({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } })

@@ -1,7 +1,9 @@
+import { fullAddress } from '@/ooxml'
 import { normalizeLocaleSettings, regionOf } from '@/text/numbers'
 import { SpreadsheetAiError } from '../errors'
 import {
   cellAt,
+  type CellHyperlink,
   cellsIn,
   type CellValue,
   type FilterCondition,
@@ -80,6 +82,14 @@ export function asMeant(
       }
       return { ...action, criteria: { ...action.criteria, conditions: conditions.map(meant) } }
     }
+    case 'hyperlink.set': {
+      const { hyperlink } = action
+      return hyperlink ? { ...action, hyperlink: linkOf(hyperlink, view, refuse) } : action
+    }
+    case 'cell.set': {
+      const { hyperlink } = action.cell
+      return hyperlink ? { ...action, cell: { ...action.cell, hyperlink: linkOf(hyperlink, view, refuse) } } : action
+    }
     case 'range.sort': {
       const headings = action.hasHeader === undefined && headingsOver(view, action.sheet, action.range)
       if (headings)
@@ -88,6 +98,28 @@ export function asMeant(
     }
   }
   return action
+}
+
+/** A link leads to an address, or to cells: those of a sheet that is named alone are its first. */
+function linkOf(
+  link: CellHyperlink,
+  view: WorkbookModel,
+  refuse: (field: string, message: string) => never,
+): CellHyperlink {
+  const { target, location } = link
+  const place = location?.trim().replace(/^#/, '')
+  const sheet = place && view.state.worksheets.find(({ name }) => name.toLowerCase() === place.toLowerCase())
+  const isPlace =
+    !place ||
+    sheet ||
+    /!|^\$?[A-Z]{1,3}\$?\d+/i.test(place) ||
+    view.state.definedNames.some(({ name }) => name.toLowerCase() === place.toLowerCase())
+  if (!isPlace && !target) refuse('hyperlink.location', `is no place of the workbook. Name cells, such as Sheet1!A1.`)
+  return {
+    ...link,
+    ...(target && { target: fullAddress(target) }),
+    ...(place && { location: sheet ? `'${sheet.name.replaceAll("'", "''")}'!A1` : place }),
+  }
 }
 
 const isRange = (operator?: string) => operator === 'between' || operator === 'notBetween'

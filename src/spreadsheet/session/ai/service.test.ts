@@ -331,3 +331,22 @@ test('headings are sorted into the numbers below them only when the caller says 
   await run({ ...sort, hasHeader: true })
   expect(session.view.getCellValue('Sheet1', 'A2')).toBe('Hall')
 })
+
+test('links of cells lead to pages and sheets as callers name them', async () => {
+  const { run, session } = open({ resourceOptions: { resolveResource: (path: unknown) => path } as never })
+  const link = (address: string, hyperlink: object) => ({ type: 'hyperlink.set', sheet: 'Sheet1', address, hyperlink })
+  const site = { value: 'Site', hyperlink: { target: 'a@example.com' } }
+  const answer = await run(link('A1', { target: 'www.example.com' }), link('B1', { location: 'sheet1' }), {
+    type: 'cell.set',
+    sheet: 'Sheet1',
+    address: 'C1',
+    cell: site,
+  })
+  expect(answer).toMatchObject({ notes: ['Nobody sees the link of an empty cell: B1. cell.set gives it words.'] })
+  const links = ['A1', 'B1', 'C1'].map((address) => session.view.getCell('Sheet1', address).hyperlink)
+  expect(links).toEqual([
+    { target: 'https://www.example.com' },
+    { location: "'Sheet1'!A1" },
+    { target: 'mailto:a@example.com' },
+  ])
+})

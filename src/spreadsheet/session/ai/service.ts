@@ -18,7 +18,13 @@ import { type CellOfSheet, type FilledColumns, takesCell } from './taken-cell'
 import { asMeant } from './meant-values'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
-import { notesOnCoveredCells, notesOnEmptyFilters, notesOnFilteredSorts, notesOnRepeatedFormulas } from './surprises'
+import {
+  notesOnCoveredCells,
+  notesOnEmptyFilters,
+  notesOnEmptyLinks,
+  notesOnFilteredSorts,
+  notesOnRepeatedFormulas,
+} from './surprises'
 import {
   type AiActor,
   assertTableStyles,
@@ -213,6 +219,7 @@ async function applyCommands(
       ...notesBelowTables(commands, (sheet) => view.getWorksheet(sheet)?.tables ?? []),
       ...notesOnCoveredCells(commands, (sheet) => view.getWorksheet(sheet)?.merges ?? []),
       ...notesOnRepeatedFormulas(commands),
+      ...notesOnEmptyLinks(commands, valueOf),
       ...notesOnFilteredSorts(commands, filteredOut),
       ...notesOnEmptyFilters(commands, filteredOut, (sheet) => view.getWorksheet(sheet)?.cells ?? {}),
     ]

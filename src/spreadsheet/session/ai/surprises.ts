@@ -100,3 +100,16 @@ export function notesOnEmptyFilters(
     ]
   })
 }
+
+/** What callers should know of links on cells that hold nothing. */
+export function notesOnEmptyLinks(
+  commands: readonly AiCommandInput[],
+  valueOf: (sheet: string, address: string) => unknown,
+): string[] {
+  const found = commands.flatMap(({ type, sheet, address, hyperlink }) =>
+    type === 'hyperlink.set' && hyperlink && (valueOf(sheet as string, address as string) ?? '') === ''
+      ? [String(address)]
+      : [],
+  )
+  return found.length ? [`Nobody sees the link of an empty cell: ${listed(found)}. cell.set gives it words.`] : []
+}

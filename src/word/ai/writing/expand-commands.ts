@@ -1,4 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
+import { fullAddress } from '@/ooxml'
 import {
   type ChangedStretch,
   childrenOf,
@@ -640,6 +641,17 @@ function editNote({ footnotes, endnotes }: WordDocument, command: Command): Docx
   return { ...rest, ...(body && { body: withKnownLists(body, known?.body) }) }
 }
 
+/** Addresses as people write them: other programs would look for a file named "www.example.com". */
+function withFullAddresses<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(withFullAddresses) as T
+  if (typeof value !== 'object' || value === null) return value
+  const fields = Object.entries(value).map(([name, field]) => [
+    name,
+    name === 'url' && typeof field === 'string' ? fullAddress(field) : withFullAddresses(field),
+  ])
+  return Object.fromEntries(fields) as T
+}
+
 function expandOne(expansion: Expansion, command: Command): readonly DocxCommand[] {
   const plain = command as unknown as DocxCommand
   switch (command.type) {
@@ -779,7 +791,8 @@ export function expandSemanticWrites(
   const touched = new TouchedNodes()
   let current = { document, count: 0 }
   for (const [index, given] of commands.entries()) {
-    const command = withLookOfItsStyle(document, given, commands)
+    const hasAddress = JSON.stringify(given).includes('"url":')
+    const command = withLookOfItsStyle(document, hasAddress ? withFullAddresses(given) : given, commands)
     let made: readonly DocxCommand[]
     if (expanded.length > current.count && touched.concern(command)) {
       current = { document: plan(expanded, origins), count: expanded.length }
