@@ -6,6 +6,8 @@ interface Line<Item> {
   readonly box:
     | { readonly left: number; readonly right: number; readonly base: number; readonly size: number }
     | undefined
+  /** Where its words begin behind wide room. */
+  readonly starts: readonly number[]
 }
 
 /** Between the rows around a cell, in sizes of its letters: elsewhere whole lists stand. */
