@@ -557,3 +557,18 @@ test('the shapes of a group are copied, pasted and deleted together', async () =
   await expect.poll(() => shapes().length).toBe(2)
   while (session.getSnapshot().history.canUndo) session.undo()
 })
+
+test('the last of several rows has room for the lines of a cell that is merged over them', async () => {
+  while (session.getSnapshot().history.canUndo) session.undo()
+  await select('H5')
+  const clipboardData = new DataTransfer()
+  const lines = Array.from({ length: 9 }, (_, line) => `Line ${line}`).join('<br>')
+  clipboardData.setData(
+    'text/html',
+    `<table><tr><td rowspan="2">${lines}</td><td>a</td></tr><tr><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>`,
+  )
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => contents('I6', 'I7')).toEqual(['b', 'd'])
+  const { rowHeights } = session.getSnapshot().workbook.worksheets[0]!
+  expect([rowHeights[4], rowHeights[5]! > 80, rowHeights[6]]).toEqual([undefined, true, undefined])
+})

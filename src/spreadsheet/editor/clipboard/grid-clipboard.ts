@@ -776,24 +776,45 @@ export function useGridClipboard(
     }))
   }
 
-  /** Rows find their height by themselves, but not for lines in merged cells. */
+  /** Rows find their height by themselves, but not for lines in merged cells. `sizes` are widths that columns get now. */
   function rowsForMerges(
     cells: readonly (readonly CellInput[])[],
     merges: readonly CopiedMerge[],
     start: CellPosition,
+    sizes: readonly SpreadsheetAction[],
   ): SpreadsheetAction[] {
-    if (sheet.value.protection?.enabled) return []
-    const hasLines = ({ row, column, rowSpan }: CopiedMerge) =>
-      rowSpan === 1 && /\n/.test(String(cells[row]?.[column]?.value ?? ''))
-    return [...new Set(merges.filter(hasLines).map(({ row }) => row))].map((row): SpreadsheetAction => {
-      const heights = cells[row]!.map(({ value, style }, column) => {
-        const { columnSpan = 1 } = merges.find((one) => one.row === row && one.column === column) ?? {}
-        const covered = Array.from({ length: columnSpan }, (_, at) => start.column + column + at)
-        const width = covered.reduce((sum, at) => sum + columnPixelsOf(sheet.value, at), 0)
-        return estimateCellTextHeight(String(value ?? ''), style ?? undefined, width)
-      })
-      const size = Math.max(...heights)
-      return { type: 'row.height.set', sheet: sheet.value.id, index: start.row + row, count: 1, size }
+    const { id, protection, rowHeights } = sheet.value
+    if (protection?.enabled) return []
+    const given = new Map(
+      sizes.flatMap((one) => (one.type === 'column.width.set' && one.size ? [[one.index, one.size * 7 + 5]] : [])),
+    )
+    const heightOf = (row: number, column: number) => {
+      const { value, style } = cells[row]![column]!
+      const { columnSpan = 1 } = merges.find((one) => one.row === row && one.column === column) ?? {}
+      const covered = Array.from({ length: columnSpan }, (_, at) => start.column + column + at)
+      const width = covered.reduce((sum, at) => sum + (given.get(at) ?? columnPixelsOf(sheet.value, at)), 0)
+      return estimateCellTextHeight(String(value ?? ''), style ?? undefined, width)
+    }
+    const tall = merges.filter(({ rowSpan }) => rowSpan > 1)
+    const isTall = (row: number, column: number) => tall.some((one) => one.row === row && one.column === column)
+    const ownHeight = (row: number) =>
+      Math.max(...cells[row]!.map((_, column) => (isTall(row, column) ? 0 : heightOf(row, column))))
+    const heights = new Map<number, number>()
+    for (const { row, column, rowSpan } of merges) {
+      const { style } = cells[row]?.[column] ?? {}
+      const line = estimateCellTextHeight('', style ?? undefined, 1)
+      if (rowSpan === 1 && cells[row]?.[column] && heightOf(row, column) > line) heights.set(row, ownHeight(row))
+    }
+    // Of several rows the last one has the room that the others lack.
+    for (const { row, column, rowSpan } of tall) {
+      const last = row + rowSpan - 1
+      if (!cells[last] || rowHeights[start.row + last] !== undefined) continue
+      const rows = Array.from({ length: rowSpan }, (_, at) => heights.get(row + at) ?? ownHeight(row + at))
+      const missing = heightOf(row, column) - rows.reduce((sum, height) => sum + height, 0)
+      if (missing > 0) heights.set(last, Math.min(409, rows.at(-1)! + missing))
+    }
+    return Array.from(heights, ([row, size]): SpreadsheetAction => {
+      return { type: 'row.height.set', sheet: id, index: start.row + row, count: 1, size }
     })
   }
 
@@ -829,7 +850,7 @@ export function useGridClipboard(
         const ranges = areas.map((area) => formatRangeAddress({ start: placed(area.start), end: placed(area.end) }))
         return { type: 'conditionalFormatting.add', sheet: sheetId, ranges, rule }
       }),
-      ...rowsForMerges(cells, merges, start),
+      ...rowsForMerges(cells, merges, start, sizes),
       ...(merges.length || main.stretches
         ? []
         : tableGrowth(main.range, (row) => cells[row % cells.length]!.some(hasContent))),

@@ -304,7 +304,10 @@ export const valuesFromOfficeTable = (
 
 /** Breaks the lines of a table from another editor where they don't fit columns of so many pixels. */
 export function withBreaksWithin({ cells, merges }: CopiedCells, widths: readonly number[]): CopiedCells['cells'] {
-  const isMerged = (row: number, column: number) => merges.some((one) => one.row === row && one.column === column)
+  const widthOf = (row: number, column: number) => {
+    const { columnSpan = 1 } = merges.find((one) => one.row === row && one.column === column) ?? {}
+    return widths.slice(column, column + columnSpan).reduce((sum, width) => sum + width, 0)
+  }
   const isTooLong = ({ value, style }: CellInput, width: number) => {
     const { size = 12, family, bold } = style?.font ?? {}
     return typeof value === 'string' && estimateTextWidth(value, size, family, bold) > width - 6
@@ -312,7 +315,7 @@ export function withBreaksWithin({ cells, merges }: CopiedCells, widths: readonl
   const withStyle = (cell: CellInput, style: CellStyle): CellInput => ({ ...cell, style: { ...style, ...cell.style } })
   return cells.map((row, at) => {
     const broken = row.map((cell, column) =>
-      !isMerged(at, column) && isTooLong(cell, widths[column]!) ? withStyle(cell, { wrapText: true }) : cell,
+      isTooLong(cell, widthOf(at, column)) ? withStyle(cell, { wrapText: true }) : cell,
     )
     // Beside several lines, others begin at the top in documents.
     const isHigh = broken.some(({ style }) => style?.wrapText)
