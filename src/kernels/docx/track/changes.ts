@@ -229,6 +229,15 @@ export function deleteNodeTracked(nodes: Nodes, id: string, by: ChangeAuthor, is
   })
 }
 
+/** What others had struck of an insertion that goes was never part of the text: only marks are left of it. */
+const withoutStruck = (nodes: Nodes): Nodes =>
+  nodes.flatMap((node): Nodes => {
+    if (isDeletion(node)) return node.children.filter((child) => !isDeletion(child) && isMark(child))
+    const children = childrenOf(node) && withoutStruck(childrenOf(node)!)
+    if (node.type === 'hyperlink' && children?.length === 0) return []
+    return children ? [{ ...node, children } as InlineNode] : [node]
+  })
+
 function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeAuthor) {
   let rest = to
   const visit = (list: Nodes, offset: number): Nodes => {
@@ -241,10 +250,13 @@ function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeA
       if (!isInside || !('children' in node)) out.push(node)
       else if (isOwn(node, by, 'insert')) {
         const children = removeRange(node.children, from - start, to - start)
-        if (children.every(isNothing)) out.push(...children)
+        if (children.every(isNothing)) out.push(...withoutStruck(children))
         else out.push({ ...node, children })
         rest -= Math.min(end, to) - Math.max(start, from)
-      } else out.push({ ...node, children: visit(node.children, start) } as InlineNode)
+      } else {
+        const children = visit(node.children, start)
+        if (children.length > 0 || node.type !== 'hyperlink') out.push({ ...node, children } as InlineNode)
+      }
       start = end
     }
     return out

@@ -668,6 +668,18 @@ test('after saving, changes by one person in neighbouring cells are still decide
   expect(cells(again).map(({ blocks }) => blockText(blocks[0]!))).toEqual(['', 'b'])
 })
 
+test('words that one person wrote, another struck in part and the first deletes again were never in the text', () => {
+  const kernel = openDocument(body('Due in 30 days.'))
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 9), text: ' working' }, tracked)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 12, 0, 15) }, { ...tracked, actor: 'Bob' })
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 9, 0, 14) }, tracked)
+  expect(kernel.document.revisions).toEqual([])
+  run(kernel, { type: 'link.add', range: range(kernel, 0, 15, 0, 15), url: 'a.test' }, tracked)
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 15, 0, 21) }, tracked)
+  expect(paragraphsOf(kernel.document)[0]!.children).toMatchObject([{ type: 'text', text: 'Due in 30 days.' }])
+})
+
 test('a line begun in a struck column leaves its cell in the table, once all is rejected after saving', () => {
   const cells = ['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
   const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid><w:tr>${cells}</w:tr></w:tbl>`)
