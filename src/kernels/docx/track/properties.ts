@@ -111,8 +111,8 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
     return edit.replace(looksAsBefore(plain, known) ? plain : { ...next, propertyRevision: known })
   }
   const previous = previousProperties(before)
-  // The style that it has already, chosen again.
-  if (stableStringify(previousProperties(plain)) === stableStringify(previous)) return edit.replace(plain)
+  // The style that it has already, chosen again, or the list where it stands.
+  if (lookKey(previousProperties(plain)) === lookKey(previous)) return edit.replace(plain)
   edit.replace({ ...plain, propertyRevision: propertyChange(edit, next.id, previous) })
 }
 

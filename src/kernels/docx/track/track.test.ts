@@ -680,6 +680,14 @@ test('words that one person wrote, another struck in part and the first deletes 
   expect(paragraphsOf(kernel.document)[0]!.children).toMatchObject([{ type: 'text', text: 'Due in 30 days.' }])
 })
 
+test('a clause that is put into a line of the same list is no change of format, whatever number that had', () => {
+  const kernel = openDocument(body('One', 'Two', ''))
+  run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format: { listType: 'multilevel' } })
+  const fragment = captureClipboardFragment(kernel.document, range(kernel, 0, 0, 1, 3))!
+  run(kernel, { type: 'fragment.insert', at: at(kernel, 2, 0), fragment }, { intents: [{ tracked: true }] })
+  expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['insert'])
+})
+
 test('a line begun in a struck column leaves its cell in the table, once all is rejected after saving', () => {
   const cells = ['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
   const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid><w:tr>${cells}</w:tr></w:tbl>`)
