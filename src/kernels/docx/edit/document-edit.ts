@@ -79,6 +79,7 @@ import {
   formatOf,
   insertNodes,
   joinCuts,
+  joinTexts,
   patchTextFormat,
   removeRange,
   stretchBetweenBreaks,
@@ -1169,7 +1170,7 @@ export class DocumentEdit {
     const isUnseen = second.sectionBreakCarrier === true
     const isEmpty = !isDrawn && !isUnseen && isEmptyInlines(first.children.filter((node) => !isBesideText(node)))
     const { markRevision: end, sectionBreakCarrier: __, ...kept } = isEmpty ? { ...second, id: firstId } : first
-    const children = [...first.children, ...second.children].filter(
+    const children = joinTexts(first.children, second.children).filter(
       (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,
     )
     if (isEmpty) this.takeOverControls(secondId, firstId)

@@ -296,3 +296,15 @@ export function joinCuts(nodes: Nodes): readonly InlineNode[] {
   }
   return isChanged ? out : nodes
 }
+
+/** The text of two paragraphs that become one: a link that their end had cut is one again. */
+export function joinTexts(first: Nodes, second: Nodes): readonly InlineNode[] {
+  const [last, next] = [first.at(-1), second[0]]
+  const isCut =
+    last?.type === 'hyperlink' &&
+    next?.type === 'hyperlink' &&
+    (['url', 'anchor', 'tooltip'] as const).every((key) => last[key] === next[key])
+  if (!isCut) return joinCuts([...first, ...second])
+  const whole = { ...last, children: [...last.children, ...next.children] }
+  return joinCuts([...first.slice(0, -1), whole, ...second.slice(1)])
+}

@@ -40,7 +40,7 @@ import {
   writtenIntoStruck,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { joinCuts } from '../edit/inline-edit'
+import { joinCuts, joinTexts } from '../edit/inline-edit'
 import { unwrapNodes } from '../edit/inline-nodes'
 import { settleMovedBookmarks } from '../edit/moved-bookmarks'
 import { dropSectionBefore, setSections } from '../edit/section-breaks'
@@ -334,7 +334,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       open = undefined
     }
     if (open) {
-      const children = isEmptyInlines(open.children) ? next.children : [...open.children, ...next.children]
+      const children = isEmptyInlines(open.children) ? next.children : joinTexts(open.children, next.children)
       // Ends of bookmarks and comments alone don't make another paragraph look like theirs, nor do words still pending.
       const isOwn = hasSettledContent(open.children) || !hasSettledContent(next.children)
       next =

@@ -688,6 +688,19 @@ test('a clause that is put into a line of the same list is no change of format, 
   expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['insert'])
 })
 
+test.each([true, false])('a link that Enter cut in two is one again once the end is gone, tracked: %s', (isTracked) => {
+  const link = '<w:hyperlink w:anchor="terms"><w:r><w:t>our terms</w:t></w:r></w:hyperlink>'
+  const kernel = openDocument(body(`<w:p>${link}</w:p>`, 'Two'))
+  const { children } = paragraphsOf(kernel.document)[0]!
+  run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 3) }, { intents: [{ tracked: isTracked }] })
+  const [firstBlockId, secondBlockId] = ids(kernel) as [string, string]
+  run(kernel, isTracked ? { type: 'revision.reject' } : { type: 'paragraph.merge', firstBlockId, secondBlockId })
+  expect(paragraphsOf(kernel.document)[0]).toMatchObject({
+    children: [{ type: 'hyperlink', children: [{ text: 'our terms' }] }],
+  })
+  expect(paragraphsOf(kernel.document)[0]!.children).toHaveLength(children.length)
+})
+
 test('a line begun in a struck column leaves its cell in the table, once all is rejected after saving', () => {
   const cells = ['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
   const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid><w:tr>${cells}</w:tr></w:tbl>`)
