@@ -229,12 +229,24 @@ function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>
     }
   })
   const texts = values.map((row) => [...textsLike(model, row)!])
+  /** What is pending for a column that is struck whole: new cells go with it. */
+  const deletionOf = ({ cell, column }: CellPlace) => {
+    const isStruck = draft.places.every(
+      (place) => !coversColumn(place, column) || place.cell.revision?.type === 'delete',
+    )
+    const { insertion: _, ...deletion } = cell.revision ?? {}
+    return isStruck ? (deletion as MarkRevision) : undefined
+  }
+  const struck = new Map(draft.inRow(model).map((place) => [place.cell, deletionOf(place)]))
   draft.insertRows(at, rows, model, ({ cell }, row) => {
-    const made = cellLike(edit, cell, texts[row]?.shift() ?? '')
-    return revision ? edit.withInsertedText(made) : made
+    const like = cellLike(edit, cell, texts[row]?.shift() ?? '')
+    const made = revision ? edit.withInsertedText(like) : like
+    const deletion = struck.get(cell)
+    return deletion ? { ...made, revision: deletion } : made
   })
   close(edit, tableId, draft, revision)
-  const first = draft.places.find((place) => place.row === at)?.cell.blocks[0]
+  const isOpen = ({ cell, row }: CellPlace) => row === at && cell.revision?.type !== 'delete'
+  const first = (draft.places.find(isOpen) ?? draft.places.find(({ row }) => row === at))?.cell.blocks[0]
   if (first) edit.select(first.id, 0)
 }
 

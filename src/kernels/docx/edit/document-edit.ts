@@ -896,8 +896,11 @@ export class DocumentEdit {
 
   /** The paragraph that a cell keeps looks like the one that stood there: what is written next belongs to the table. */
   private emptyInPlaceOf(id: string): ParagraphBlock {
-    const empty = createParagraph(this.ids.paragraph())
     const block = this.block(id)
+    const isNew = block.type === 'paragraph' && block.markRevision?.type === 'insert'
+    // Still part of what may be rejected.
+    const end = isNew ? { markRevision: block.markRevision } : {}
+    const empty = { ...createParagraph(this.ids.paragraph()), ...end }
     if (block.type !== 'paragraph' || this.blocks.isTopLevel(id) || block.listId !== undefined) return empty
     const { styleId, __paragraphMarkFormat, format } = block
     const { pageBreakBefore: _, ...kept } = format

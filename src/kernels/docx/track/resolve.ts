@@ -238,6 +238,19 @@ function asWrittenBy({ revisionId: id, author, date }: RevisionNode, paragraph: 
   return isOpen ? { ...plain, markRevision: { id, type: 'insert', author, date } } : plain
 }
 
+/**
+ * Words that somebody wrote into a struck paragraph are accepted, and what was struck is decided later: the paragraph's end
+ * is theirs from now on.
+ */
+function withEndKept(before: ParagraphBlock, decided: ParagraphBlock, { accepts, isMeant }: Decision): ParagraphBlock {
+  const { markRevision: mark, ...plain } = decided
+  const written = accepts && before !== decided ? writtenIntoStruck(before) : undefined
+  if (!written || !isMeant(written.revisionId) || mark?.type !== 'delete') return decided
+  const isStruckToo = (node: InlineNode) => node.type === 'revision' && node.revisionId === mark.id
+  if (!holds(plain.children, isStruckToo)) return decided
+  return mark.insertion ? { ...plain, markRevision: mark.insertion } : plain
+}
+
 /** What somebody else has written into a new paragraph whose own text is rejected: it stays a paragraph of its own. */
 function writtenIntoRejected(
   before: ParagraphBlock,
@@ -281,6 +294,17 @@ function withOwnEnd(paragraph: ParagraphBlock, last: ParagraphBlock): ParagraphB
   return { ...rest, ...(look && { __paragraphMarkFormat: look }), ...(change && { markFormatRevision: change }) }
 }
 
+/** A paragraph whose end has gone, with nothing behind it to go on in. What is left of it takes the end along once it goes, too. */
+function withPendingEnd(paragraph: ParagraphBlock): ParagraphBlock {
+  const left = paragraph.children.filter((node) => hasVisibleContent([node]))
+  const last = left.at(-1)
+  if (last?.type !== 'revision' || last.move || last.changeType === 'format') return paragraph
+  const { revisionId: id, changeType: type, author, date } = last
+  return left.every((node) => isPending(node, type))
+    ? { ...paragraph, markRevision: { id, type, author, date } }
+    : paragraph
+}
+
 /** The blocks of one list, with paragraphs joined whose mark goes. */
 function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
   const out: WordBlock[] = []
@@ -290,7 +314,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
   let cut: MarkRevision | undefined
   const close = () => {
     const before = out.at(-1)
-    if (open && hasVisibleContent(open.children)) out.push(open)
+    if (open && hasVisibleContent(open.children)) out.push(withPendingEnd(open))
     // The ends of bookmarks and comments that began further up stay.
     else if (open?.children.length && before?.type === 'paragraph') {
       out[out.length - 1] = { ...before, children: [...before.children, ...open.children] }
@@ -325,6 +349,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       const { markRevision: _, ...rest } = next
       next = { ...rest, ...(mark.left && { markRevision: mark.left }) }
     }
+    if (!mark.goes) next = withEndKept(block, next, decision)
     const left = writtenIntoRejected(block, next, decision)
     const lastOpen = open?.children.findLast((node) => hasVisibleContent([node]))
     const joins = left && open && wasCut(left, cut, () => isInsertionBy(left.author, lastOpen))
@@ -375,11 +400,10 @@ function withoutColumns(table: TableBlock, decision: Decision): TableBlock | und
   const draft = new TableDraft(table, 0)
   // Their earlier looks have the widths of that time.
   for (const place of draft.places) place.cell = decideProperties(place.cell, decision)
-  // New rows have cells in new columns without a mark of their own.
-  const places = draft.places.filter(({ row }) => {
-    const own = table.rows[row]!
-    return changesOfMark(own.revision)[0]?.type !== 'insert' && !isGone(own)
-  })
+  const left = draft.places.filter(({ row }) => !isGone(table.rows[row]!))
+  // New rows have cells in new columns without a mark of their own. A table may have no others.
+  const known = left.filter(({ row }) => changesOfMark(table.rows[row]!.revision)[0]?.type !== 'insert')
+  const places = known.length > 0 ? known : left
   const gone = draft.widths.flatMap((_, column) => {
     const over = places.filter((place) => coversColumn(place, column))
     const goes = over.some(({ cell }) => isGone(cell)) && over.every(({ cell, columns }) => columns > 1 || isGone(cell))

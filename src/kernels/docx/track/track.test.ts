@@ -701,6 +701,71 @@ test.each([true, false])('a link that Enter cut in two is one again once the end
   expect(paragraphsOf(kernel.document)[0]!.children).toHaveLength(children.length)
 })
 
+const firstTable = (kernel: WordKernel) =>
+  kernel.document.blocks.find((one): one is TableBlock => one.type === 'table')!
+
+test.each<[name: string, byAnn: Make, byBob: Make, accepted: string[]]>([
+  [
+    'a struck clause into which Bob writes',
+    (k) => ({ type: 'paragraph.delete', blockIds: [ids(k)[0]!] }),
+    (k) => ({ type: 'text.insert', at: at(k, 0, 0), text: 'New.' }),
+    ['New.', 'Two.', '2 columns: a b', 'Three.', 'Four.'],
+  ],
+  [
+    'a struck word in a last clause that Bob strikes whole',
+    (k) => ({ type: 'text.delete', range: range(k, 5, 0, 5, 2) }),
+    (k) => ({ type: 'paragraph.delete', blockIds: [ids(k)[5]!] }),
+    ['One.', 'Two.', '2 columns: a b', 'Three.'],
+  ],
+  [
+    'a new last clause that Bob cuts in two',
+    (k) => ({ type: 'document.blocks.copy', blockIds: [ids(k)[0]!], afterBlockId: ids(k)[5]! }),
+    (k) => ({ type: 'paragraph.split', at: at(k, 6, 2) }),
+    ['One.', 'Two.', '2 columns: a b', 'Three.', 'Four.', 'On', 'e.'],
+  ],
+  [
+    'a struck column of a table to which Bob adds a row',
+    (k) => ({ type: 'table.column.delete', tableId: firstTable(k).id, columnIndexes: [1] }),
+    (k) => ({ type: 'table.row.insert', tableId: firstTable(k).id, values: [['c', 'd']] }),
+    ['One.', 'Two.', '1 columns: a, c', 'Three.', 'Four.'],
+  ],
+  [
+    'a new table of which Bob strikes a column',
+    (k) => ({ type: 'table.insert', at: at(k, 0, 4), rows: 1, columns: 3, values: [['x', 'y', 'z']] }),
+    (k) => ({ type: 'table.column.delete', tableId: firstTable(k).id, columnIndexes: [1] }),
+    ['One.', '2 columns: x z', 'Two.', '2 columns: a b', 'Three.', 'Four.'],
+  ],
+])('%s is decided one by one, in any order, as all at once', (_, byAnn, byBob, accepted) => {
+  const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>'
+  const row = `<w:tr>${['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')}</w:tr>`
+  const kernel = openDocument(body('One.', 'Two.', `<w:tbl>${grid}${row}</w:tbl>`, 'Three.', 'Four.'))
+  const clauses = ({ document }: WordKernel) =>
+    document.blocks.map((block) => {
+      if (block.type !== 'table') return blockText(block)
+      const rows = block.rows.map(({ cells }) => cells.map(({ blocks }) => blockText(blocks[0]!)).join(' '))
+      return `${block.columns!.length} columns: ${rows.join(', ')}`
+    })
+  const before = clauses(kernel)
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, byAnn(kernel), tracked)
+  run(kernel, byBob(kernel), { ...tracked, actor: 'Bob', timestamp: Date.UTC(2026, 0, 3) })
+  const file = kernel.save()
+  for (const [type, expected] of [
+    ['revision.accept', accepted],
+    ['revision.reject', before],
+  ] as const) {
+    for (const next of [undefined, 0, -1]) {
+      const copy = new WordKernel()
+      copy.open(file)
+      if (next === undefined) run(copy, { type })
+      while (copy.document.revisions.length > 0) {
+        run(copy, { type, revisionIds: [copy.document.revisions.at(next!)!.id] })
+      }
+      expect(clauses(copy), `${type} ${next}`).toEqual(expected)
+    }
+  }
+})
+
 test('a line begun in a struck column leaves its cell in the table, once all is rejected after saving', () => {
   const cells = ['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
   const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid><w:tr>${cells}</w:tr></w:tbl>`)
