@@ -2093,6 +2093,49 @@ test('what lies over the places of a layout stays there when they are moved', ()
   ).toEqual(before)
 })
 
+test('pictures and charts go along with the places of their layout, undistorted, but not from where people put them', () => {
+  const deck = Deck.create().saved()
+  const slideId = deck.model.slides[1]!.id
+  const { id: layoutId } = deck.model.layouts!.find(({ type }) => type === 'twoObj')!
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutId })
+  const placesOf = (elements: readonly PptxElement[]) =>
+    elements.filter(({ placeholder }) => placeholder && !/title|dt|ftr|sldNum/i.test(placeholder.type))
+  const [left, right] = placesOf(deck.model.slides[1]!.elements)
+  const { x, y, width, height } = left!
+  deck.run(
+    { type: 'addImage', slideId, id: 'cat', src: PNG, placeholderId: left!.id, x, y, width, height },
+    { type: 'updateImageCrop', slideId, elementId: 'cat', mode: 'fill', imageWidth: 400, imageHeight: 300 },
+    { ...chart, slideId, id: 'chart', placeholderId: right!.id },
+  )
+  const move = (by: number, wider: number) => {
+    const { placeholders } = deck.model.layouts!.find(({ id }) => id === layoutId)!
+    const moved = placeholders!.map(({ phType, idx, ...place }) => ({
+      phType,
+      ...(idx !== undefined && { idx }),
+      ...{ x: place.x + by, y: place.y, width: place.width + wider, height: place.height },
+    }))
+    deck.run({ type: 'updateSlideLayout', layoutId, placeholders: moved })
+  }
+  const shown = () =>
+    placesOf(deck.saved().model.slides[1]!.elements).map((one) => {
+      const { left: l = 0, right: r = 0, top = 0, bottom = 0 } = (one.type === 'image' && one.crop) || {}
+      const ratio = (one.width / (1 - l - r) / (one.height / (1 - top - bottom))).toFixed(2)
+      return [one.type, Math.round(one.x), Math.round(one.width), ...(one.type === 'image' ? [ratio] : [])]
+    })
+  move(-20, 50)
+  const [first, second] = [left!, right!].map((place) => [Math.round(place.x - 20), Math.round(place.width + 50)])
+  expect(shown()).toEqual([
+    ['image', ...first!, '1.33'],
+    ['chart', ...second!],
+  ])
+  deck.run({ type: 'updateElementGeometry', slideId, elements: [{ elementId: 'chart', x: 30 }] })
+  move(20, -50)
+  expect(shown()).toEqual([
+    ['image', Math.round(x), Math.round(width), '1.33'],
+    ['chart', 30, second![1]],
+  ])
+})
+
 test.each([
   ['Box 12', 'Box 13'],
   ['Box 11', 'Box 12'],

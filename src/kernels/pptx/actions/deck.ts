@@ -16,6 +16,7 @@ import type {
 import { isInheritedProjection, paragraphText } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
+import { followingPlace } from '../edit/filled-places'
 import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
 import { keepReadable, keepTemplatesReadable } from '../edit/readable'
 import { scaledElement, scaledText, type Stretch, stretchedElement } from '../edit/scaled'
@@ -64,14 +65,15 @@ function followLayout(edit: DeckEdit, before: PptxLayout, after: PptxLayout): vo
     if (slide.layoutId !== after.id || slide.loadError) continue
     const { fields, behind } = layoutFields(edit.deck, after, slide)
     const elements = ownElements(slide).map((element): PptxElement => {
-      if (!element.placeholder || !element.sourceTransform?.inherited) return element
+      if (!element.placeholder || (element.type === 'text' && !element.sourceTransform?.inherited)) return element
       const old = before.elements.find((one) => same(one, element))
       const next = after.elements.find((one) => same(one, element))
       if (!old || !next) return element
       const { x, y, width, height } = next
-      return x === old.x && y === old.y && width === old.width && height === old.height
-        ? element
-        : { ...element, x, y, width, height }
+      if (x === old.x && y === old.y && width === old.width && height === old.height) return element
+      return element.type === 'text'
+        ? { ...element, x, y, width, height }
+        : followingPlace(element, [old, next], edit.deck, slide)
     })
     edit.updateSlide(slide.id, { ...fields, elements: [...behind, ...elements] })
   }

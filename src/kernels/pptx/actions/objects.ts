@@ -9,6 +9,7 @@ import {
 import { type PptxDiagramElement, type PptxElement, type PptxRect, themeColorDigits } from '@/presentation/model'
 import { seenAccents, withChartMarkup, withSeenParts } from '../edit/chart-letters'
 import type { DeckEdit } from '../edit/deck-edit'
+import { coveringCrop } from '../edit/filled-places'
 import { groundOf } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
 import { diagramColors } from '../read/diagram'
@@ -54,14 +55,6 @@ function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiag
     throw new KernelFailure('InvalidAction', `The element "${elementId}" is no diagram that can be edited.`)
   }
   return element
-}
-
-/** The part of a picture that covers a frame. */
-function coveringCrop(width: number, height: number, imageWidth: number, imageHeight: number): PptxRect {
-  const [frame, image] = [width / height, imageWidth / imageHeight]
-  const side = frame > image ? (1 - image / frame) / 2 : (1 - frame / image) / 2
-  if (side < 1e-6) return {}
-  return frame > image ? { top: side, bottom: side } : { left: side, right: side }
 }
 
 const isPicture = (element: PptxElement) => element.type === 'image' || element.type === 'media'

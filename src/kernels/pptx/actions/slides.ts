@@ -26,6 +26,7 @@ import { copiedSlide, relinked } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
+import { inBox } from '../edit/filled-places'
 import { movedText } from '../edit/layout-change'
 import { groundOf, styleOnGround } from '../edit/legible'
 import { noSlide } from '../edit/operations'
@@ -39,11 +40,9 @@ import {
   pairedPlaceholders,
 } from '../edit/placeholders'
 import { keepPlacesReadable, keepReadable, keepTemplatesReadable, withWantedLetters } from '../edit/readable'
-import { fittedTable } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme, themeOnGrounds } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
-import { resizedDiagram } from '../smart-art/slide-diagram'
 import type { ActionTable } from './action'
 import { builtInLayouts, LAYOUT_TYPES } from './built-in-layouts'
 import { copiedComments } from './comments'
@@ -264,19 +263,7 @@ function inPlace(
 ): PptxElement {
   const fresh = emptyPlaceholder(place, element.id, deck)
   if (element.type !== 'text' || fresh.type !== 'text') {
-    const { x, y, width, height } = fresh
-    const ratio = Math.min(width / (element.width || 1), height / (element.height || 1))
-    const [w, h] = element.type === 'image' ? [element.width * ratio, element.height * ratio] : [width, height]
-    const moved = {
-      ...element,
-      placeholder: fresh.placeholder!,
-      x: x + (width - w) / 2,
-      y: y + (height - h) / 2,
-      width: w,
-      height: h,
-    }
-    if (moved.type === 'table') return fittedTable(moved, element)
-    return moved.type === 'diagram' && element.type === 'diagram' ? resizedDiagram(deck, slide, moved, element) : moved
+    return { ...inBox(element, fresh, deck, slide), placeholder: fresh.placeholder! }
   }
   const levels = place.type === 'text' ? place.paragraphs : []
   const [model] = fresh.paragraphs
