@@ -114,6 +114,8 @@ test('the ground of a page stays behind, that of its notes and words comes along
     'rgb(255, 255, 0)',
     dark,
   ])
+  const code = part(pale, 'x = 1\n').replaceAll(/(?<=<\/?)p(?=[ >])/g, 'pre')
+  expect([grounds(part(pale, 'a') + code), grounds(code)]).toEqual([['', ''], [pale]])
 })
 
 test('light letters keep their colour where their ground comes along', () => {

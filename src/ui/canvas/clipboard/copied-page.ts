@@ -101,7 +101,7 @@ const FROM_BROWSER = '[style*="word-spacing"]'
 /** The one that most parts stand on: notes and the like have grounds of their own. */
 function groundOfPage(page: ParentNode): string | undefined {
   const counts = new Map<string, number>()
-  for (const { style } of page.querySelectorAll<HTMLElement>(FROM_BROWSER)) {
+  for (const { style } of page.querySelectorAll<HTMLElement>(`${FROM_BROWSER}:not(pre)`)) {
     const ground = style.backgroundColor
     counts.set(ground, (counts.get(ground) ?? 0) + 1)
   }
@@ -117,12 +117,19 @@ function leaveOutGround(page: ParentNode): void {
   const ground = groundOfPage(page)
   for (const part of page.querySelectorAll<HTMLElement>('[style*="background"]:not(table, thead, tbody, tr, td, th)')) {
     const { backgroundColor } = part.style
-    const isPages = backgroundColor === ground && part.matches(FROM_BROWSER) && part.localName !== 'pre'
+    const isPages = backgroundColor === ground && part.matches(FROM_BROWSER)
     if (!isPages && !/^(?:white|rgb\(255, 255, 255\))$/.test(backgroundColor)) continue
     let around = part.parentElement
     while (around && !around.style.backgroundColor) around = around.parentElement
     if (!around) part.style.backgroundColor = ''
   }
+}
+
+/** Code mostly ends with a line break, which pages don't show. */
+function leaveOutLastBreak(code: Element): void {
+  let last: Node | null = code
+  while (last?.lastChild) last = last.lastChild
+  if (last instanceof Text) last.data = last.data.replace(/\r?\n$/, '')
 }
 
 /** Old pages align and colour by attributes. */
@@ -330,6 +337,7 @@ export function writeOutPage(page: ParentNode, hasTurnedTables = false): void {
   for (const code of page.querySelectorAll<HTMLElement>('pre, code, kbd, samp')) {
     code.style.fontFamily ||= 'Courier New'
   }
+  for (const code of page.querySelectorAll('pre')) leaveOutLastBreak(code)
   for (const mark of page.querySelectorAll('mark')) mark.style.backgroundColor ||= '#ffff00'
   for (const box of page.querySelectorAll('li input[type="checkbox"]')) {
     // It stands in the place of the bullet.

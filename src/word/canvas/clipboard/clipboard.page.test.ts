@@ -139,6 +139,9 @@ test('tables keep their cells, with paragraphs around them', () => {
   expect(head!.cells[0]!.borders?.left).toEqual({ style: 'dashed', widthPt: 0.75, color: 'FF0000' })
   expect(row!.cells[0]!.shading).toBe('AABBCC')
   expect(importClipboardHtmlTable('<p>a</p>')).toBeUndefined()
+  const roomy = '<td style="padding: 4px 8px">a</td>'
+  const [, table] = importClipboardHtmlTable(`<table><tr>${roomy}${roomy}<td>b</td></tr></table>`)!.blocks
+  expect(table).toMatchObject({ cellPaddingPt: { top: 3, bottom: 3 } })
   // Sheets say how wide the text of a column is, without the margins that cells have in documents.
   const sheet = importClipboardHtmlTable('<table><col width="60"><col style="width:100px"><tr><td>a<td>b</table>')!
   expect(sheet.blocks[1]).toMatchObject({ width: '188.8px', columns: [{ width: '74.4px' }, { width: '114.4px' }] })

@@ -89,6 +89,23 @@ export function tableCellAttributesFromHtml(
   }
 }
 
+/** In points. Pages that people read on a screen have more room. */
+const MOST_PADDING = 5
+
+/** The room that most cells have above and below their words; nothing where it is none. */
+function paddingOf(table: HTMLTableElement): Pick<TableBlock, 'cellPaddingPt'> {
+  const cells = [...table.rows].flatMap((row) => [...row.cells])
+  const usual = (side: 'paddingTop' | 'paddingBottom') => {
+    const sizes = cells.map(({ style }) => {
+      const [, size, unit] = /^([\d.]+)(px|pt)$/.exec(style[side]) ?? []
+      return size ? Number(size) * (unit === 'px' ? 0.75 : 1) : 0
+    })
+    return Math.min(MOST_PADDING, sizes.toSorted((a, b) => a - b)[sizes.length >> 1] ?? 0)
+  }
+  const [top, bottom] = [usual('paddingTop'), usual('paddingBottom')]
+  return top + bottom > 0 ? { cellPaddingPt: { top, bottom } } : {}
+}
+
 /** Between the margins of a letter, in pixels. */
 const WIDEST_TABLE = 624
 
@@ -113,6 +130,7 @@ function tableBlock(table: HTMLTableElement): TableBlock {
     rows: rows.filter(({ cells }) => cells.length > 0).map((row) => (hasColumns ? withoutWidths(row) : row)),
     columns: Array.from({ length: width }, (_, index) => (columns[index] ? { width: columns[index] } : {})),
     style: isTurnedTable(table) ? { direction: 'rtl' } : {},
+    ...paddingOf(table),
     // Wider ones fit themselves to the page.
     ...(hasColumns && whole <= WIDEST_TABLE && { width: `${whole}px` }),
     // Cells without lines keep none beside those that have some.
