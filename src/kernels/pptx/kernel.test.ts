@@ -2112,7 +2112,10 @@ test('pictures and charts go along with the places of their layout, undistorted,
     const moved = placeholders!.map(({ phType, idx, ...place }) => ({
       phType,
       ...(idx !== undefined && { idx }),
-      ...{ x: place.x + by, y: place.y, width: place.width + wider, height: place.height },
+      x: place.x + by,
+      y: place.y,
+      width: place.width + wider,
+      height: place.height,
     }))
     deck.run({ type: 'updateSlideLayout', layoutId, placeholders: moved })
   }
