@@ -7,12 +7,14 @@ import {
   type SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
 import { fileWidthFromCharacters } from '../package/read/sheet-settings'
-import type { Steps } from '@/kernels/frame'
+import { finish, type Steps } from '@/kernels/frame'
 import {
+  type Area,
   type CellPage,
   EMPTY,
   formatScalar,
   isPopulatedIn,
+  LAST_ROW,
   NUMBER,
   OWN_TEXT,
   PAGE_ROWS,
@@ -94,14 +96,45 @@ export function* fitColumns(
   return widths.size
 }
 
-function* widestText(sheet: Sheet, column: number, lines: TextLines): Steps<number> {
+/** Makes columns as wide as the texts of an area. Those that hold other texts, too, get no narrower by it. */
+export function fitColumnsTo(context: ActionContext, { key }: Sheet, area: Area): void {
+  const sheet = context.edit(`sheet-${key}`)
+  const lines = new TextLines(context)
+  const usual = fileWidthFromCharacters(sheet.settings.defaultColumnWidth ?? 15.29)
+  for (let column = area.left; column <= area.right; column++) {
+    const pixels = finish(widestText(sheet, column, lines, area))
+    if (!pixels) continue
+    const needed = fileWidthFromCharacters(columnWidthFor(pixels))
+    const isShared = hasTextsOutside(sheet, column, area)
+    formatColumns(context, sheet, column, column, (format) => {
+      const { width = usual } = format
+      return isShared && width >= needed ? format : { ...format, width: needed, customWidth: true }
+    })
+  }
+}
+
+function hasTextsOutside({ cells }: Sheet, column: number, { top, bottom }: Area): boolean {
+  return cells.blocks.some((block, number) => {
+    const first = number * PAGE_ROWS
+    if (first >= top && first + PAGE_ROWS - 1 <= bottom) return false
+    return block?.pages[column]?.kinds.some((kind, at) => kind !== EMPTY && (first + at < top || first + at > bottom))
+  })
+}
+
+function* widestText(
+  sheet: Sheet,
+  column: number,
+  lines: TextLines,
+  { top: first, bottom: last }: Pick<Area, 'top' | 'bottom'> = { top: 0, bottom: LAST_ROW },
+): Steps<number> {
   // A title over several columns says nothing of this one.
   const titles = new Set(sheet.merges.flatMap(({ top, left, right }) => (left === column && right > left ? [top] : [])))
   let pixels = 0
   for (const [block, { pages } = { pages: [] }] of sheet.cells.blocks.entries()) {
     const page = pages[column]
     for (let at = 0; page && at < page.kinds.length; at++) {
-      if (page.kinds[at] === EMPTY || (titles.size && titles.has(block * PAGE_ROWS + at))) continue
+      const row = block * PAGE_ROWS + at
+      if (page.kinds[at] === EMPTY || row < first || row > last || titles.has(row)) continue
       pixels = Math.max(pixels, lines.width(page, at))
     }
     if (block % 8 === 0) yield

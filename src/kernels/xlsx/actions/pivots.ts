@@ -32,7 +32,7 @@ import {
   type SheetTable,
   type WorkbookContent,
 } from '../store'
-import { fitColumns } from './autofit'
+import { fitColumnsTo } from './autofit'
 import { followOutput } from './follow-change'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor, topLayer } from './objects'
@@ -74,8 +74,9 @@ export const pivotHandlers: ActionHandlers = {
 
   'pivot.update'({ pivotTable, patch }, context) {
     context.calculate()
-    const { table: before } = findPivot(context, pivotTable)
-    refuseUnsupported(before)
+    const { sheet, table: known } = findPivot(context, pivotTable)
+    refuseUnsupported(known)
+    const before = withShownFormats(context, sheet, known)
     if (patch.name && patch.name.toLowerCase() !== before.name.toLowerCase()) checkFree(context, patch.name)
     const names = namesSinceBuilt(context, before)
     const table = names.size ? withNewNames(before, names) : before
@@ -211,6 +212,35 @@ export const pivotHandlers: ActionHandlers = {
   },
 }
 
+/** Values have the number format that somebody gave all their cells: it goes with them wherever the table shows them. */
+function withShownFormats({ workbook, looks }: ActionContext, sheet: Sheet, table: PivotTableRecord): PivotTableRecord {
+  const output = parseArea(table.outputRange ?? '')
+  const layout = output && attempt(() => buildPivot(workbook, table, builtSource(workbook, table)).layout)
+  if (!layout) return table
+  const { cells, columns, headerRows, labelColumns } = layout
+  const formatOf = (value: number) => {
+    const formats = new Set<string>()
+    let isUsual = true
+    for (const [row, line] of cells.entries()) {
+      if (row < headerRows) continue
+      columns.forEach((column, at) => {
+        const cell = column.value === value ? line[labelColumns + at] : undefined
+        if (typeof cell?.value !== 'number') return
+        const style = sheet.cells.style(output.top + row, output.left + labelColumns + at)
+        const { numberFormat = 'General' } = looks.full(style ? style - 1 : 0)
+        formats.add(numberFormat)
+        isUsual &&= numberFormat === (cell.numberFormat ?? 'General')
+      })
+    }
+    return isUsual || formats.size !== 1 ? undefined : [...formats][0]
+  }
+  const valueFields = table.valueFields.map((field, value) => {
+    const numberFormat = formatOf(value)
+    return numberFormat === undefined ? field : { ...field, numberFormat }
+  })
+  return isEqual(valueFields, table.valueFields) ? table : { ...table, valueFields }
+}
+
 /** Another name alone leaves the cells as they are. Charts say in the file to which table they belong. */
 function rename(context: ActionContext, table: PivotTableRecord): number {
   for (const { key, settings } of context.workbook.content.sheets) {
@@ -325,8 +355,9 @@ function withInput(
   const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined)) as PivotInput
   const { source: nextSource, destination, rowFields, columnFields, valueFields, ...settings } = given
   let { source } = table
-  if (nextSource && (nextSource.range ?? source.range) !== source.range) {
-    const moved = { sheetId: source.sheetId, ...nextSource, range: areaName(areaOf(nextSource.range!)) }
+  const { sheetId: sourceSheet = source.sheetId, range = source.range } = nextSource ?? {}
+  if (range && (range !== source.range || sourceSheet !== source.sheetId)) {
+    const moved = { ...nextSource, sheetId: sourceSheet, range: areaName(areaOf(range)) }
     const { name: _, ...plain } = moved
     const name = tableOver(context, plain)
     source = (name ? { ...plain, name } : plain) as PivotTableRecord['source']
@@ -355,9 +386,12 @@ function withInput(
     const old = table.valueFields.find(
       (one) => one.sourceColumn === sourceColumn && one.aggregation === (field.aggregation ?? 'sum'),
     )
-    const { showValuesAs = 'normal', ...rest } = { ...old, ...field }
+    const { showValuesAs = 'normal', numberFormat, ...rest } = { ...old, ...field }
+    // Shares and ranks aren't written like the amounts that they stand for.
+    const isOther = showValuesAs !== (old?.showValuesAs ?? 'normal') && numberFormat === old?.numberFormat
     return {
       ...rest,
+      ...(numberFormat === undefined || isOther ? {} : { numberFormat }),
       sourceColumn,
       aggregation: field.aggregation ?? 'sum',
       ...(showValuesAs === 'normal' ? {} : { showValuesAs }),
@@ -723,9 +757,9 @@ function fitMovedOutput(context: ActionContext, { id, outputRange }: PivotTableR
 /** Makes new columns wide enough for their texts. */
 function fitOutput(context: ActionContext, id: string): void {
   const { sheet, table } = findPivot(context, id)
-  const { left, right } = parseArea(table.outputRange!)!
-  const count = Math.min(right - left + 1, 50)
-  finish(fitColumns({ type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count }, context))
+  const { left, right, bottom } = parseArea(table.outputRange!)!
+  const top = Math.min(...occupiedAreas(table).map((area) => area.top))
+  fitColumnsTo(context, sheet, { top, left, bottom, right: Math.min(right, left + 49) })
 }
 
 /** Charts of a pivot table show its new cells. They and its slicers make way for them where they stood beside the old ones. */

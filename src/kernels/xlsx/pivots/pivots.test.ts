@@ -490,6 +490,32 @@ test('values of a new item look like the same values of the last one', () => {
   expect(formats.map((style) => style?.numberFormat === '0.0%')).toEqual([true, false, true, false, true, false])
 })
 
+test('the number format of values goes along when their table changes or moves, but not to shares', () => {
+  const workbook = workbookOf(cellsFrom(rows), { Other: cellsFrom(rows.slice(0, 3)) })
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const { outputRange } = workbook.introduce().model.worksheets[0]!.pivotTables[0]!
+  change(workbook, { type: 'range.format', sheet, range: outputRange!, style: { numberFormat: '0.0' } })
+  const update = (patch: object) => change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch })
+  const cellAt = (address: string) => workbook.introduce().model.worksheets[0]!.cells[address]
+  update({ destination: { sheetId: sheet, address: 'K9' }, rowFields: ['Region', 'Kind'] })
+  expect(cellAt('L10')).toMatchObject({ value: 40, style: { numberFormat: '0.0' } })
+  update({ valueFields: [{ sourceColumn: 'Amount', aggregation: 'sum', showValuesAs: 'percentOfGrandTotal' }] })
+  expect(cellAt('L10')?.style?.numberFormat).toMatch('%')
+  // The same range of another sheet is another source.
+  update({ source: { sheetId: 'sheet-2' } })
+  expect(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.source.sheetId).toBe('sheet-2')
+})
+
+test('a pivot table leaves the width of columns that hold other texts', () => {
+  const title = 'All that was sold in the north and in the south'
+  const workbook = workbookOf({ ...cellsFrom(rows), H1: title, I1: 'Column' }, {}, { columnWidths: { 8: 40 } })
+  const options = { rowFields: ['Region'], valueFields: ['Amount'] }
+  change(workbook, { ...create(options), destinationAddress: 'H3' })
+  const { columnWidths } = workbook.introduce().model.worksheets[0]!
+  expect(columnWidths[7] ?? 0).toBeLessThan(20)
+  expect(columnWidths[8]).toBe(40)
+})
+
 test('a new pivot table is as wide as its texts', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(

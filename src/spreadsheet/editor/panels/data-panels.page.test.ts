@@ -327,6 +327,36 @@ test('a chart made while a pivot table is edited comes with what was changed bef
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
+test('a pivot table can be given the cells of another sheet, and one that is put there is shown', async () => {
+  const session = await open('A1')
+  addPivotTable(session)
+  session.apply({
+    actions: [
+      { type: 'sheet.duplicate', sheet: 'sheet-1' },
+      { type: 'sheet.rename', sheet: 'sheet-2', name: 'Next year' },
+      { type: 'sheet.activate', sheet: 'sheet-1' },
+    ],
+  })
+  const pivotTables = () => session.getSnapshot().workbook.worksheets.map((one) => one.pivotTables)
+  wrapper!.vm.focusRange('A10')
+  await page.getByRole('tab', { name: 'Pivot table', exact: true }).click()
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  const cells = dialog().getByRole('textbox', { name: 'Cells', exact: true })
+  await cells.fill('Last year!A1:C3')
+  await expect.element(inDialog('Apply')).toBeDisabled()
+  await cells.fill("'Next year'!A1:C3")
+  await inDialog('Apply').click()
+  await expect.poll(() => pivotTables()[0]![0]!.source.sheetId).toBe('sheet-2')
+
+  wrapper!.vm.focusRange('A2')
+  await page.getByRole('tab', { name: 'Insert', exact: true }).click()
+  await page.getByRole('button', { name: 'Pivot table', exact: true }).click()
+  await dialog().getByRole('textbox', { name: 'Put it at' }).fill('F20')
+  await inDialog('Insert pivot table').click()
+  await expect.poll(() => pivotTables()[0]).toHaveLength(2)
+  expect(session.getSnapshot().selection).toMatchObject({ sheetId: 'sheet-1', range: 'F20' })
+})
+
 test('one undo takes back a slicer’s first choice, not the slicer', async () => {
   const session = await open('A1')
   const pivotTable = addPivotTable(session)
