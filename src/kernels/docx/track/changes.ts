@@ -232,10 +232,11 @@ export function deleteNodeTracked(nodes: Nodes, id: string, by: ChangeAuthor, is
 /** What others had struck of an insertion that goes was never part of the text: only marks are left of it. */
 const withoutStruck = (nodes: Nodes): Nodes =>
   nodes.flatMap((node): Nodes => {
-    if (isDeletion(node)) return node.children.filter((child) => !isDeletion(child) && isMark(child))
-    const children = childrenOf(node) && withoutStruck(childrenOf(node)!)
-    if (node.type === 'hyperlink' && children?.length === 0) return []
-    return children ? [{ ...node, children } as InlineNode] : [node]
+    const inner = childrenOf(node)
+    if (!inner) return [node]
+    if (isDeletion(node)) return inner.filter((child) => !isDeletion(child) && isMark(child))
+    const children = withoutStruck(inner)
+    return children.length === 0 && node.type === 'hyperlink' ? [] : [{ ...node, children } as InlineNode]
   })
 
 function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeAuthor) {
