@@ -465,6 +465,19 @@ test.each<[string, any[], object]>([
   expect(controller.getDocument()).toBe(before)
 })
 
+test('who speaks of a comment in vain learns what it is about, and by whom', async () => {
+  const { write } = await openForAi(['One two'])
+  const [thread] = (await write({ type: 'comment.add', range: range('p1', 0, 3), text: 'Why?' })).createdCommentIds
+  const replace = { type: 'comment.replaceAnchoredContent', commentId: thread, expectedText: 'two', text: 'three' }
+  await expect(write(replace)).rejects.toMatchObject({ code: 'InvalidArgument', details: { actual: 'One' } })
+  await expect(write({ type: 'comment.edit', commentId: thread, text: ' ' })).rejects.toThrow('needs words')
+  const answer = await write({ type: 'comment.deleteAll', authors: ['Ann'] })
+  expect(answer).toMatchObject({
+    noop: true,
+    notes: [expect.stringContaining('No comment is by Ann. There are some by')],
+  })
+})
+
 test('an answer says when a place was none in its paragraph', async () => {
   const { write, texts } = await openForAi(['One'])
   const insert = (offset: number) => write({ type: 'text.insert', at: at('p1', offset), text: '!' })
@@ -663,6 +676,12 @@ test('what a chart shows is told in the words that change it', async () => {
     patch: { series: [{ ...chart.series[0], values: [3, 9] }] },
   })
   expect((await chartNow()).chart.series).toEqual([{ ...series[0], values: [3, 9] }])
+  const others = { series: [{ values: [1, 2] }, { values: [3, 4] }] }
+  await write({ type: 'drawing.chart.update', drawingId: id, patch: others })
+  expect((await chartNow()).chart.series).toMatchObject([
+    { categories: ['May', 'June'] },
+    { categories: ['May', 'June'] },
+  ])
   await write({ type: 'drawing.chart.update', drawingId: id, patch: { kind: 'area' } })
   expect((await chartNow()).chart.kind).toBe('area')
 })

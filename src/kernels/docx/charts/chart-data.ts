@@ -102,7 +102,10 @@ export function patchChart(
   readPart?: (path: string) => string | undefined,
 ): ChartObject {
   const { data } = chart
-  const { kind, series: given, ...rest } = patch
+  const { kind, series: wanted, ...rest } = patch
+  // Whoever gives other values doesn't mean to take the names below them away.
+  const categories = data.series[0]?.categories
+  const given = wanted?.map((one) => (one.categories || !categories?.length ? one : { ...one, categories }))
   if (given?.length === 0) {
     throw new KernelFailure('NotSupported', 'Changing the number of series requires embedded-workbook restructuring.')
   }

@@ -3,6 +3,7 @@ import { fullAddress } from '@/ooxml'
 import {
   type ChangedStretch,
   childrenOf,
+  collectCommentAnchors,
   collectTextSpans,
   compileFindQuery,
   documentPropertyName,
@@ -631,8 +632,34 @@ function noteMissingFields({ document, notes }: Expansion, command: DocxCommand<
 /** Comments and notes say a text, or the same with formats. */
 function saying(command: Command): Command {
   const { type, text, body } = command
+  if (typeof text === 'string' && !text.trim()) throw invalid(`${type} needs words.`, { path: 'text' })
   if ((text === undefined) === (body === undefined)) throw invalid(`${type} needs exactly one of text and body.`)
   return withoutNullFormats(command)
+}
+
+/** Who replaces the words of a comment learns what they are, if they were taken for others. */
+function assertExpectedWords({ document }: Expansion, command: DocxCommand<'comment.replaceAnchoredContent'>): void {
+  const { commentId, expectedText } = command
+  const thread = document.comments.find(
+    ({ id, replies }) => id === commentId || replies?.some((one) => one.id === commentId),
+  )
+  const range = thread && collectCommentAnchors(document.blocks).get(thread.id)?.range
+  const actual = range && reviewSelectionText(document, range)
+  if (actual === undefined || actual === expectedText) return
+  throw invalid(`The comment is about ${JSON.stringify(actual)}, not ${JSON.stringify(expectedText)}.`, {
+    path: 'expectedText',
+    actual,
+  })
+}
+
+/** Names that no comment bears delete none. */
+function noteMissingAuthors({ document, notes }: Expansion, { authors }: DocxCommand<'comment.deleteAll'>): void {
+  const known = new Set(document.comments.map(({ author }) => author))
+  const missing = authors?.filter((name) => !known.has(name)) ?? []
+  if (missing.length === 0) return
+  notes.push(
+    `No comment is by ${missing.join(', ')}. ${known.size ? `There are some by ${[...known].join(', ')}.` : 'There are none.'}`,
+  )
 }
 
 function editNote({ footnotes, endnotes }: WordDocument, command: Command): DocxCommand {
@@ -677,6 +704,12 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return [commentOn(expansion, saying(command))]
     case 'paragraph.insert':
       if (command['comment']) saying({ type: 'comment.add', ...(command['comment'] as object) })
+      return [plain]
+    case 'comment.replaceAnchoredContent':
+      assertExpectedWords(expansion, plain as DocxCommand<'comment.replaceAnchoredContent'>)
+      return [plain]
+    case 'comment.deleteAll':
+      noteMissingAuthors(expansion, plain as DocxCommand<'comment.deleteAll'>)
       return [plain]
     case 'comment.reply':
     case 'comment.edit':
