@@ -118,6 +118,14 @@ test('the ground of a page stays behind, that of its notes and words comes along
   expect([grounds(part(pale, 'a') + code), grounds(code)]).toEqual([['', ''], [pale]])
 })
 
+test('pale links of a dark page look as usual, those on a ground of their own stay as they are', () => {
+  const link = '<a href="https://a.test" style="color: rgb(122, 183, 255)">a</a>'
+  const words = `${link}<code style="background-color: rgb(66, 66, 66)">${link}</code>`
+  const { body } = new DOMParser().parseFromString(`<p style="color: rgb(236, 236, 236)">${words}</p>`, 'text/html')
+  darkenLetters(body)
+  expect([...body.querySelectorAll('a')].map(({ style }) => style.color)).toEqual(['', 'rgb(122, 183, 255)'])
+})
+
 test('light letters keep their colour where their ground comes along', () => {
   // Without any blue in it, a colour is no less a ground.
   const [light, dark] = ['color: rgb(250, 250, 250);', 'background-color: rgb(99, 99, 0);']

@@ -353,6 +353,7 @@ function lightness(color: string): number {
   return 0.2126 * (r / 255) ** 2.2 + 0.7152 * (g / 255) ** 2.2 + 0.0722 * (b / 255) ** 2.2
 }
 const LIGHT_LETTERS = 0.6
+const PALE_LETTERS = 0.25
 
 /** Whether the words of a part can be read on dark grounds only. */
 export function hasLightLetters(part: HTMLElement): boolean {
@@ -388,6 +389,13 @@ export function darkenLetters(page: ParentNode, isKept: (part: HTMLElement) => b
       if (kept.has(inner)) inner.style.color ||= part.style.color
     }
     part.style.color = ''
+    // Links among them are pale for the same reason.
+    for (const words of part.querySelectorAll<HTMLElement>('[style*="color"]')) {
+      let own: HTMLElement | null = words
+      while (own !== part && !kept.has(own!)) own = own!.parentElement
+      const light = lightness(words.style.color)
+      if (own === part && light > PALE_LETTERS && light <= LIGHT_LETTERS) words.style.color = ''
+    }
   }
 }
 
