@@ -103,14 +103,19 @@ function openBehind(line: string, open: string | undefined): string | undefined 
 /** A line across the page, or one that gives a link's address its name. */
 const wholeLine = /^[ \t>]*(?:([-*_])(?:[ \t]*\1){2,}[ \t]*$|\[(?!\^)[^\]]+\]:[ \t]*\S)/
 
+/** A line with which a block of HTML begins. */
+const htmlLine =
+  /^[ \t>]*<(?:!--|\/?(?:article|aside|blockquote|center|details|div|dl|figure|footer|header|iframe|main|nav|ol|p|pre|section|summary|table|ul|video)\b)/i
+
 /**
  * Which lines of a stretch are code, formulas, rows of a table and the like, which signs before them would destroy, and
  * whether the stretch has the whole of it.
  */
 function closedLines(text: string, { start, end }: SourceRange): readonly Closed[] {
   const lines = text.slice(start, end).split(/\r\n|\n/)
+  const isBelowHeading = isUnderline(lines[0]!, lineAbove(text, start))
   // One line of code may be written as somebody likes.
-  if (lines.length < 2 && !fenceLine.test(lines[0]!)) return []
+  if (!isBelowHeading && lines.length < 2 && !fenceLine.test(lines[0]!)) return []
   const closed = Array<Closed>(lines.length).fill(undefined)
   let open: string | undefined
   for (const [line] of text.slice(0, start).matchAll(/^.*(?:`{3}|~{3}|\$\$).*$/gm)) open = openBehind(line, open)
@@ -123,10 +128,12 @@ function closedLines(text: string, { start, end }: SourceRange): readonly Closed
     if (before !== undefined && open === undefined && first >= 0) closed.fill('whole', first, index + 1)
     const isBelowWords = !closed[index - 1] && isUnderline(line, lines[index - 1])
     if (!closed[index] && (isBelowWords || wholeLine.test(line))) closed[index] = isBelowWords ? 'underline' : 'whole'
-    if (closed[index] || !/^(?=.*\|)(?=.*-)[ \t>|:-]+$/.test(line) || !lines[index - 1]?.includes('|')) continue
+    const isTable = /^(?=.*\|)(?=.*-)[ \t>|:-]+$/.test(line) && !!lines[index - 1]?.includes('|')
+    if (closed[index] || !(isTable || htmlLine.test(line))) continue
     const last = lines.findIndex((row, at) => at > index && !/[^\s>]/.test(row))
-    closed.fill('whole', index - 1, last < 0 ? lines.length : last)
+    closed.fill('whole', isTable ? index - 1 : index, last < 0 ? lines.length : last)
   }
+  if (isBelowHeading) closed[0] ??= 'part'
   if (!closed[0] && isInTable(text, start)) {
     const last = lines.findIndex((row) => /^[ \t>]*(?:#{1,6}[ \t]|$)/.test(row))
     closed.fill('part', 0, last < 0 ? lines.length : last)
@@ -337,22 +344,36 @@ function withoutMark(text: string, range: SourceRange, { length, runs }: (typeof
   return from > 0 ? plain + source.slice(from) : undefined
 }
 
-/** Other marks may begin or end in the selection: their signs and the new ones must not cross. */
+/**
+ * Other marks may begin or end in the selection: their signs and the new ones must not cross. Of several paragraphs, those
+ * that have the mark keep it, unless all do.
+ */
 function markAcross(text: string, { start, end }: SourceRange, mark: WordMark): TextCommand | undefined {
   const from = start - text.slice(0, start).split(blankLines).at(-1)!.length
   const around = { start: from, end: end + text.slice(end).split(blankLines, 1)[0]!.length }
-  const source = text.slice(around.start, around.end)
-  const stretches = wordStretches(text, around).filter((one) => from + one.start < end && from + one.end > start)
-  const [stretch] = stretches
-  if (!stretch || stretches.length > 1) return undefined
-  const at = from + stretch.start
-  const turned = turnMark(source.slice(stretch.start, stretch.end), { start: start - at, end: end - at }, mark)
-  return (
-    turned && {
-      action: { type: 'replaceText', range: { start: at, end: from + stretch.end }, text: turned.text },
-      selection: { start: at + turned.part.start, end: at + turned.part.end, direction: 'forward' },
-    }
-  )
+  const stretches = wordStretches(text, around).flatMap((one) => {
+    const [first, last] = [from + one.start, from + one.end]
+    if (first >= end || last <= start) return []
+    const words = text.slice(first, last)
+    const range = { start: Math.max(0, start - first), end: Math.min(end, last) - first }
+    return [{ start: first, end: last, words, range, turned: turnMark(words, range, mark) }]
+  })
+  if (!stretches.length || stretches.some(({ turned }) => !turned)) return undefined
+  const isAdded = stretches.some(({ turned }) => turned!.isAdded)
+  const replaced = { start: stretches[0]!.start, end: stretches.at(-1)!.end }
+  let next = ''
+  let selected: SourceRange | undefined
+  for (const [index, { start: first, words, range, turned }] of stretches.entries()) {
+    if (index > 0) next += text.slice(stretches[index - 1]!.end, first)
+    const { text: written, part } = turned!.isAdded === isAdded ? turned! : { text: words, part: range }
+    const at = replaced.start + next.length
+    selected = { start: selected?.start ?? at + part.start, end: at + part.end }
+    next += written
+  }
+  return {
+    action: { type: 'replaceText', range: replaced, text: next },
+    selection: { ...selected!, direction: 'forward' },
+  }
 }
 
 const inlineLink =

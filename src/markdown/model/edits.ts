@@ -43,7 +43,7 @@ export function planMarkdownEdit(
     }
     case 'formatText': {
       const before = start > 0 ? text.slice(start - 1, start) : ''
-      const { text: marked, innerStart, innerEnd } = markText(text.slice(start, end), before, action.mark, action.href)
+      const { text: marked, innerStart, innerEnd } = markText(text, { start, end }, action.mark, action.href)
       // A link right behind this sign would be a picture.
       if (action.mark === 'link' && before === '!' && text.slice(Math.max(0, start - 2), start - 1) !== '\\') {
         const place = start + 1 + (end > start ? marked.length : innerStart)
@@ -103,8 +103,9 @@ interface MarkedText {
 }
 
 /** Marks each stretch of words. White space at the ends stays outside, since `** a **` is not bold. */
-function markText(source: string, before: string, mark: TextMark, href = ''): MarkedText {
-  const stretches = source.trim() ? wordStretches(source, before) : [{ start: source.length, end: source.length }]
+function markText(whole: SourceText, range: SourceRange, mark: TextMark, href = ''): MarkedText {
+  const source = whole.slice(range.start, range.end)
+  const stretches = source.trim() ? wordStretches(whole, range) : [{ start: source.length, end: source.length }]
   let text = ''
   let innerStart: number | undefined
   let innerEnd = 0

@@ -79,13 +79,14 @@ function writePieces(pieces: readonly Piece[]): string {
 
 /**
  * Words of a paragraph with a mark on a part of them, or without it when all of that part has it, whatever other marks
- * begin or end there. `part` is where that part is then. Nothing where people would read signs among the words.
+ * begin or end there. `part` is where that part is then, and `isAdded` whether it has the mark. Nothing where people would
+ * read signs among the words.
  */
 export function turnMark(
   words: string,
   range: SourceRange,
   mark: WordMark,
-): { readonly text: string; readonly part: SourceRange } | undefined {
+): { readonly text: string; readonly part: SourceRange; readonly isAdded: boolean } | undefined {
   const read = readPieces(words)
   const isCut = ({ start, end, text }: Piece) =>
     isWhole(text) && [range.start, range.end].some((at) => at > start && at < end)
@@ -114,5 +115,6 @@ export function turnMark(
     return piece ? piece.end - (passed - letter) : text.length
   }
   const start = placeOf(lettersBefore(pieces.indexOf(chosen[0]!)))
-  return { text, part: { start, end: placeOf(lettersBefore(pieces.indexOf(chosen.at(-1)!) + 1) - 1) + 1 } }
+  const end = placeOf(lettersBefore(pieces.indexOf(chosen.at(-1)!) + 1) - 1) + 1
+  return { text, part: { start, end }, isAdded: added.length > 0 }
 }

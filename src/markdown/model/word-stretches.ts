@@ -1,5 +1,6 @@
 import { splitFrontMatter } from './front-matter'
 import type { SourceRange } from './source-range'
+import type { SourceText } from './text-buffer'
 
 /** What makes a line a heading, an item, a quote or a note, as often as they stand in each other. */
 const blockSigns = /^(?:[ \t]*(?:>|(?:#{1,6}|[-+*](?:[ \t]+\[[ xX]\])?|\d{1,9}[.)]|\[\^[^\]\s]+\]:)(?=[ \t])))+/
@@ -9,11 +10,29 @@ const tableRule = /^(?=.*\|)[ \t>]*[|:-][ \t|:-]*-[ \t|:-]*$/
 const fence = /^[ \t>]*(`{3,}|~{3,}|\$\$)/
 const cell = /(?:\\.|[^|\\])+/g
 
+/** How far above a place code or a table may begin that it lies in. */
+const LONGEST_ABOVE = 200_000
+
 /**
- * The words of a piece of Markdown that a mark can stand around: paragraphs, headings, items and cells, without white
- * space and without the signs that make them so. `before` is the character before the piece, empty at the text's start.
+ * The words in a part of a text that a mark can stand around: paragraphs, headings, items and cells, without white space and
+ * without the signs that make them so. Code and formulas have none. Counted from where the part begins.
  */
-export function wordStretches(source: string, before: string): readonly SourceRange[] {
+export function wordStretches(text: SourceText, { start, end }: SourceRange): readonly SourceRange[] {
+  const from = Math.max(0, start - LONGEST_ABOVE)
+  // The line below tells whether one is the head of a table.
+  const [below] = /^[^\n]*(?:\n[^\n]*)?/.exec(text.slice(end, end + 2000))!
+  const above = from > 0 ? text.slice(from - 1, from) : ''
+  return stretchesOf(text.slice(from, end) + below, above).flatMap((stretch) => {
+    const first = Math.max(start, from + stretch.start)
+    const words = text.slice(first, Math.min(end, from + stretch.end))
+    if (first >= end || !words.trim()) return []
+    const at = first - start + words.length - words.trimStart().length
+    return [{ start: at, end: at + words.trim().length }]
+  })
+}
+
+/** `before` is the character before the text, empty at its start. */
+function stretchesOf(source: string, before: string): readonly SourceRange[] {
   const stretches: SourceRange[] = []
   const lines = Array.from(source.matchAll(/([^\r\n]*)(?:\r\n|\r|\n|$)/g), ({ index, 1: line }) => ({
     index,
