@@ -212,6 +212,55 @@ function match(version: Version, id: string, document: WordDocument, known: read
   return []
 }
 
+/** The text of a single paragraph that a command puts among the letters of another. */
+function textPutIn(command: DocxCommand): string | undefined {
+  if (command.type === 'text.insert') return command.text
+  if (command.type !== 'fragment.insert') return undefined
+  const [block, ...more] = command.fragment.blocks
+  return block?.type === 'paragraph' && more.length === 0 ? paragraphText(block) : undefined
+}
+
+/**
+ * Does to the letters what a command has done that put several paragraphs or a table into a text: what stood behind the
+ * place stands in the last one. `written` are the letters that it brought, if they are known. Gives these.
+ */
+function putIn(
+  version: Version,
+  { command }: Intent,
+  [before, after]: readonly [WordDocument, WordDocument],
+  written: readonly Letter[] = [],
+): readonly Letter[] {
+  const { at } = placesOf(command)
+  const letters = at && version.get(at.blockId)
+  if (!letters) return []
+  const known = new Set(paragraphsOf(before).map(({ id }) => id))
+  const pieces = paragraphsOf(after).filter(({ id }) => id === at.blockId || !known.has(id))
+  const [first, last] = [pieces[0], pieces.at(-1)]
+  const [head, tail] = [letters.slice(0, at.offset), letters.slice(at.offset)]
+  const isAsExpected =
+    first !== last &&
+    paragraphText(first!).startsWith(textOf(head)) &&
+    paragraphText(last!).endsWith(textOf(tail)) &&
+    (head.length === 0 || first!.id === at.blockId)
+  if (!isAsExpected) return []
+  const came: Letter[] = []
+  for (const piece of pieces) {
+    const text = paragraphText(piece)
+    const [start, end] = [piece === first ? head.length : 0, text.length - (piece === last ? tail.length : 0)]
+    const own = lettersOf(text.slice(start, end)).map((letter, index) => {
+      const same = written[came.length + index]
+      return same?.sign === letter.sign ? same : letter
+    })
+    came.push(...own)
+    version.set(piece.id, [...(piece === first ? head : []), ...own, ...(piece === last ? tail : [])])
+  }
+  return came
+}
+
+/** Whether a command may put paragraphs of its own into a text. */
+const putsParagraphs = ({ command, createdBlockIds = [] }: Intent) =>
+  command.type !== 'paragraph.split' && textPutIn(command) === undefined && createdBlockIds.length > 0
+
 /** Does to the letters what a command does. `written` are those that it brings. */
 function carryOut(
   version: Version,
@@ -224,8 +273,10 @@ function carryOut(
     version.set(firstId, [...first.slice(0, end), ...last.slice(start)])
     if (firstId !== lastId) version.delete(lastId)
   }
-  if (command.type === 'text.insert') version.get(command.at.blockId)?.splice(command.at.offset, 0, ...written)
-  else if (command.type === 'paragraph.insert' && !command.text) for (const id of createdBlockIds) version.set(id, [])
+  if (textPutIn(command) !== undefined) {
+    const { blockId, offset } = placesOf(command).at!
+    version.get(blockId)?.splice(offset, 0, ...written)
+  } else if (command.type === 'paragraph.insert' && !command.text) for (const id of createdBlockIds) version.set(id, [])
   else if (command.type === 'paragraph.split') {
     const rest = version.get(command.at.blockId)?.splice(command.at.offset)
     if (rest && createdBlockIds[0] !== undefined) version.set(createdBlockIds[0], rest)
@@ -417,6 +468,8 @@ export class MovedPlaces {
   private readonly now: Version = new Map()
   /** The new paragraphs for those that the other has removed while something was written in them. */
   private readonly standIns = new Map<string, string>()
+  /** The paragraphs that the latest change puts into a text, which the present document doesn't have before it is made. */
+  private put: { readonly intent: Intent; readonly upon: WordDocument; readonly written: readonly Letter[] } | undefined
   /** Each stands for all letters of a paragraph that is the same in two documents. */
   private readonly wholes = new Map<string, Letter>()
 
@@ -429,7 +482,8 @@ export class MovedPlaces {
   ) {
     for (const id of intents.flatMap(paragraphsNamed)) this.take(id)
     for (const intent of intents) {
-      carryOut(this.now, intent, intent.command.type === 'text.insert' ? lettersOf(intent.command.text) : [])
+      carryOut(this.now, intent, lettersOf(textPutIn(intent.command) ?? ''))
+      if (putsParagraphs(intent)) putIn(this.now, intent, [before, after])
     }
     for (const id of this.now.keys()) match(this.now, id, after)
   }
@@ -438,6 +492,22 @@ export class MovedPlaces {
     const letter = this.wholes.get(id) ?? { sign: '' }
     this.wholes.set(id, letter)
     return letter
+  }
+
+  /** Has the letters of a paragraph as they are in both documents. */
+  private know(id: string, madeUpon: WordDocument, document: WordDocument): void {
+    if (this.take(id)) match(this.now, id, this.after)
+    const came = match(this.old, id, madeUpon)
+    // It has come back with all that was written in it.
+    const letters = this.old.get(id)
+    if (letters && !this.now.has(id)) this.now.set(id, [...letters])
+    match(this.now, id, document, came)
+  }
+
+  private settle(document: WordDocument): void {
+    const { put } = this
+    this.put = undefined
+    if (put) putIn(this.now, put.intent, [put.upon, document], put.written)
   }
 
   private take(id: string): boolean {
@@ -461,16 +531,9 @@ export class MovedPlaces {
     document: WordDocument,
     writesOn = true,
   ): RemoteTransaction | undefined {
+    this.settle(document)
     const created = new Set(transaction.intents.flatMap(({ createdBlockIds = [] }) => createdBlockIds))
-    for (const id of paragraphsIn(transaction)) {
-      if (created.has(id)) continue
-      if (this.take(id)) match(this.now, id, this.after)
-      const came = match(this.old, id, madeUpon)
-      // It has come back with all that was written in it.
-      const letters = this.old.get(id)
-      if (letters && !this.now.has(id)) this.now.set(id, [...letters])
-      match(this.now, id, document, came)
-    }
+    for (const id of paragraphsIn(transaction)) if (!created.has(id)) this.know(id, madeUpon, document)
     const intents: Intent[] = []
     for (const intent of transaction.intents) {
       const opening = this.paragraphFor(intent, madeUpon, document, !writesOn && intents.length === 0)
@@ -487,6 +550,7 @@ export class MovedPlaces {
       const placed = counted && this.commandNow(counted, intent.command, madeUpon, document, isFirst)
       const around = placed ? undefined : this.cutAround(intent, madeUpon, document)
       if (around) {
+        for (const id of around.flatMap(paragraphsNamed)) if (!this.now.has(id)) this.know(id, madeUpon, document)
         carryOut(this.old, intent, [])
         for (const piece of around) carryOut(this.now, piece, [])
         intents.push(...around)
@@ -497,9 +561,12 @@ export class MovedPlaces {
       const whole = withAllCells(intent, madeUpon, document, this.takeParaId)
       if (!whole) return undefined
       const moved = command === intent.command ? whole : { ...whole, command }
-      const written = command.type === 'text.insert' ? lettersOf(command.text) : []
+      const written = lettersOf(textPutIn(command) ?? '')
       carryOut(this.old, intent, written)
       carryOut(this.now, moved, written)
+      if (putsParagraphs(intent)) {
+        this.put = { intent: moved, upon: document, written: putIn(this.old, intent, [madeUpon, madeTo]) }
+      }
       intents.push(moved)
     }
     // Everything that was to be cut is the other's by now.
@@ -602,13 +669,14 @@ export class MovedPlaces {
   /** Where a caret is after all of these changes, if it stands where the other has written or they have. */
   caret(place: WordPosition, before: WordDocument, after: WordDocument, writesOn: boolean): WordPosition | undefined {
     if (!this.old.has(place.blockId)) return undefined
+    this.settle(after)
     match(this.now, place.blockId, after, match(this.old, place.blockId, before))
-    return writesOn ? this.place(place) : this.placeBehindOther(place)
+    return writesOn ? this.placeOfNew(place) : this.placeBehindOther(place)
   }
 
   /** Who begins to write at a paragraph's end, or where the other is still writing a word, comes behind the other. */
   private placeBehindOther(position: WordPosition, isNewLine = false): WordPosition | undefined {
-    const place = this.place(position)
+    const place = this.placeOfNew(position)
     const letters = place && this.now.get(place.blockId)
     if (!letters) return place
     const old = this.old.get(position.blockId) ?? []
@@ -623,6 +691,21 @@ export class MovedPlaces {
     if (last !== place.blockId) return endOf(findParagraph(this.after, last)!)
     return offset === place.offset ? place : { ...place, offset }
   }
+
+  /** Where the letters before it are gone, it is behind those that the other has written there, not among them. */
+  private placeOfNew(position: WordPosition): WordPosition | undefined {
+    const place = this.place(position)
+    const old = this.old.get(position.blockId)
+    const before = old?.[Math.min(position.offset, old.length) - 1]
+    if (!place || !before || this.find(before, position.blockId)) return place
+    const letters = this.now.get(place.blockId) ?? []
+    let { offset } = place
+    while (offset < letters.length && !this.isOld(letters[offset]!)) offset++
+    return offset === place.offset ? place : { ...place, offset }
+  }
+
+  private readonly isOld = (letter: Letter): boolean =>
+    [...this.old.values()].some((letters) => letters.includes(letter))
 
   /** Behind the same letter as before. Nothing when the paragraph is gone with all that stood in it. */
   private place(position: WordPosition): WordPosition | undefined {
@@ -670,7 +753,7 @@ export class MovedPlaces {
     if (at) {
       const begins = isFirst && (command.type === 'text.insert' || command.type === 'paragraph.split')
       const isNewLine = begins && command.type === 'paragraph.split'
-      const place = begins ? this.placeBehindOther(at, isNewLine) : this.place(at)
+      const place = begins ? this.placeBehindOther(at, isNewLine) : this.placeOfNew(at)
       return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
     }
     if (selection) {
@@ -679,9 +762,10 @@ export class MovedPlaces {
     }
     if (command.type === 'paragraph.merge') return this.mergeNow(command, document)
     if (!range) return command
-    const next = this.rangeNow(range)
+    const isDeletion = command.type === 'text.delete'
+    const next = this.rangeNow(range) ?? (isDeletion ? this.restOf(range, madeUpon, document) : undefined)
     if (!next) return undefined
-    if (command.type === 'text.delete') {
+    if (isDeletion) {
       const old = lettersIn(this.old, range, madeUpon, document, this.whole)
       const left = lettersIn(this.now, next, document, madeUpon, this.whole)
       if (!old || !left?.length || !left.every((letter) => old.includes(letter))) {
@@ -706,7 +790,7 @@ export class MovedPlaces {
     const { command, tracked, idSequence: _, ...recorded } = intent
     if (command.type !== 'text.delete' || !command.carriedNodeIds || tracked) return undefined
     const old = lettersIn(this.old, command.range, madeUpon, document, this.whole)
-    const range = this.rangeNow(command.range)
+    const range = this.rangeNow(command.range) ?? this.restOf(command.range, madeUpon, document)
     // With its end before its beginning by now, something else stands between them.
     if (!old || !range || runsForward(command.range, madeUpon) !== runsForward(range, document)) return undefined
     const { anchor, focus } = range
@@ -764,6 +848,25 @@ export class MovedPlaces {
     const firstBlockId = ids[ids.indexOf(command.secondBlockId) - 1]
     if (firstBlockId === command.firstBlockId) return command
     return firstBlockId !== undefined && this.now.has(firstBlockId) ? { ...command, firstBlockId } : undefined
+  }
+
+  /** What is left of a text at whose beginning or end others have taken paragraphs away. */
+  private restOf(range: TextRange, madeUpon: WordDocument, document: WordDocument): TextRange | undefined {
+    const [start, end] = runsForward(range, madeUpon) ? [range.anchor, range.focus] : [range.focus, range.anchor]
+    const ids = paragraphsOf(madeUpon).map(({ id }) => id)
+    let [first, last]: (WordPosition | undefined)[] = []
+    for (const id of ids.slice(ids.indexOf(start.blockId), ids.indexOf(end.blockId) + 1)) {
+      if (!this.old.has(id)) this.know(id, madeUpon, document)
+      const letters = this.old.get(id) ?? []
+      const [from, to] = [id === start.blockId ? start.offset : 0, id === end.blockId ? end.offset : letters.length]
+      for (const letter of letters.slice(from, to)) {
+        const found = this.find(letter, id)
+        if (!found) continue
+        first ??= { blockId: found.id, offset: found.index }
+        last = { blockId: found.id, offset: found.index + 1 }
+      }
+    }
+    return first && last && { ...range, anchor: first, focus: last }
   }
 
   /** From its first letter to its last one. */

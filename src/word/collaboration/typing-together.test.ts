@@ -617,3 +617,64 @@ test('words that somebody writes where another one cuts an empty line stay there
   expect(text).toEqual(other)
   expect(text!.join('')).toContain(' new')
 })
+
+type Point = readonly [paragraph: number, offset: number]
+type Deed = (controller: WordEditorController) => void
+
+const placeIn = (controller: WordEditorController, [paragraph, offset]: Point): WordPosition => ({
+  blockId: paragraphsOf(controller.getDocument())[paragraph]!.id,
+  offset,
+})
+
+const moves =
+  (from: Point, to: Point, place: Point): Deed =>
+  (controller) => {
+    const document = controller.getDocument()
+    const range = { anchor: placeIn(controller, from), focus: placeIn(controller, to) }
+    const fragment = captureClipboardFragment(document, { kind: 'text', ...range })!
+    controller.transact(takeOutCommands(document, fragment, [{ type: 'text.delete', range }]))
+    controller.execute({ type: 'fragment.insert', at: placeIn(controller, place), fragment })
+  }
+
+const writes =
+  (place: Point, text: string): Deed =>
+  (controller) =>
+    controller.execute({ type: 'text.insert', at: placeIn(controller, place), text })
+
+test.each<[string, Deed, Deed, readonly string[]]>([
+  [
+    'words among those that somebody else has moved beside like ones',
+    moves([1, 4], [1, 8], [1, 0]),
+    moves([1, 0], [1, 8], [0, 0]),
+    ['am1 am2 Bus ', 'am2 ', 'Car '],
+  ],
+  [
+    'words behind a place where somebody else has pasted lines',
+    moves([0, 0], [1, 0], [0, 4]),
+    writes([1, 8], 'pm3 '),
+    ['am1 Bus ', 'am2 pm3 ', 'Car '],
+  ],
+  [
+    'lines from behind words that somebody else has written',
+    writes([0, 4], 'Tram '),
+    moves([0, 4], [2, 0], [0, 8]),
+    ['Bus Tram ', 'Car ', 'am1 am2 ', ''],
+  ],
+  [
+    'a paragraph of which somebody else has moved the end',
+    moves([0, 4], [1, 8], [1, 4]),
+    moves([0, 0], [1, 4], [0, 4]),
+    ['Bus ', 'am1 ', 'Car ', 'am1 am2 '],
+  ],
+])('nothing is lost, torn or left behind of %s', async (_, theirs, mine, texts) => {
+  const { service, ann, bob } = await writeTogether('Bus ', 'am1 am2 ', 'Car ')
+  service.disconnect('ann')
+  mine(ann!.controller)
+  theirs(bob!.controller)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+})
