@@ -125,6 +125,22 @@ test('from the caret one comes to the next change, and sees it alone selected', 
   await isMarked('steamers')
 })
 
+test('words and the new clause below them that are one change are selected together', async () => {
+  const end = '<w:pPr><w:rPr><w:ins w:author="Bob"/></w:rPr></w:pPr>'
+  const [words, clause] = [' by transfer.', 'No set-off.'].map((text) =>
+    ins!(`<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`),
+  )
+  await openEditor(`<w:p>${end}<w:r><w:t>Paid</w:t></w:r>${words}</w:p><w:p>${clause}</w:p>${'<w:p/>'}`)
+  await page.getByRole('button', { name: 'Next change' }).click()
+  await expect
+    .poll(() =>
+      getSelection()!
+        .toString()
+        .split(/\s*\n\s*/),
+    )
+    .toEqual([' by transfer.', 'No set-off.'])
+})
+
 test('changes in a box that the first paragraph holds come before those of its text', async () => {
   const anchor =
     '<wp:anchor simplePos="0" relativeHeight="1" behindDoc="0" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="column"><wp:posOffset>3000000</wp:posOffset></wp:positionH><wp:positionV relativeFrom="paragraph"><wp:posOffset>0</wp:posOffset></wp:positionV><wp:extent cx="1500000" cy="600000"/><wp:wrapNone/><wp:docPr id="7" name="Banner"/>'

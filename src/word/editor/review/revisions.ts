@@ -194,7 +194,10 @@ export function useDocxRevisions(
     const { pageId, noteBlockId } = place ?? {}
     const { start, end } = rangeIn(paragraph, revision, place)
     const { id: blockId } = paragraph
-    const range = { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
+    const range = {
+      anchor: { blockId, offset: start },
+      focus: end > start ? endOf(paragraph, id, end) : { blockId, offset: end },
+    }
     shownSelection.value = range
     editor.setEditorSelection(range)
     if (pageId !== undefined) void editor.revealRunningRevision(id, pageId, blockId)
@@ -211,6 +214,19 @@ export function useDocxRevisions(
     if (place?.referenceId !== undefined) return at(inlineOffsetOf(paragraph.children, place.referenceId) ?? 0)
     const isEnd = changesOfMark(paragraph.markRevision).some((mark) => mark.id === id)
     return revisionTextRange(paragraph, id) ?? at(isEnd ? inlineLength(paragraph.children) : 0)
+  }
+  /** Where the text of a change ends that goes on in the paragraphs below, with whose ends it came. */
+  function endOf(paragraph: ParagraphBlock, id: string, offset: number): WordPosition {
+    const paragraphs = paragraphsOf(editor.snapshot.value.document)
+    let end = { blockId: paragraph.id, offset }
+    const goesOn = (one: ParagraphBlock | undefined) => changesOfMark(one?.markRevision).some((mark) => mark.id === id)
+    for (let index = paragraphs.indexOf(paragraph); goesOn(paragraphs[index]); index++) {
+      const next = paragraphs[index + 1]
+      const text = next && revisionTextRange(next, id)
+      if (!next || (text ? text.start > 0 : inlineLength(next.children) > 0)) break
+      end = { blockId: next.id, offset: text?.end ?? 0 }
+    }
+    return end
   }
   /** A new paragraph begins with the end of the one before it, which may stand on another page. */
   function newTextBehind(paragraph: ParagraphBlock, { id }: WordRevision): TextRange | undefined {
