@@ -22,7 +22,9 @@ test('the letters of selected shapes get a look, in an open drawing only those o
       elementId,
       changes.textBlocks,
     ])
-  const bold = (text: string) => [{ children: [{ type: 'text', text, format: { bold: true } }] }]
+  const bold = (text: string) => [
+    { children: [{ type: 'text', text, format: { bold: true } }], __paragraphMarkFormat: { bold: true } },
+  ]
   letters.formatShapeTexts({ bold: true })
   expect(formatted()).toMatchObject([
     ['a', bold('Quay')],

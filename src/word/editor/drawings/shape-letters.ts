@@ -4,6 +4,7 @@ import {
   type DrawingNode,
   inlineLength,
   mapInlineNodes,
+  mapParagraphs,
   paragraphsOf,
   selectionFormat,
   type ShapeNode,
@@ -66,11 +67,16 @@ export function useShapeLetters({
     }),
     formatShapeTexts(change) {
       const commands = shapes.value.map(({ drawingId, element }): DocxCommand => {
-        const blocks = mapInlineNodes(blocksOfShape(element), (node) =>
+        const letters = mapInlineNodes(blocksOfShape(element), (node) =>
           node.type === 'text' || node.type === 'tab'
             ? { ...node, format: withTextChange(node.format ?? {}, change) }
             : node,
         )
+        // Bullets and numbers look like the marks of their paragraphs.
+        const blocks = mapParagraphs(letters, (paragraph) => ({
+          ...paragraph,
+          __paragraphMarkFormat: withTextChange(paragraph.__paragraphMarkFormat ?? {}, change),
+        }))
         const changes = textBoxChanges(document(), element, blocks)
         return { type: 'drawing.element.update', drawingId, elementId: element.id, changes }
       })
