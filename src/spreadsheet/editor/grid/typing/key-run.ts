@@ -5,8 +5,8 @@ export interface KeyRun {
   note(): void
   /** What is typed from now on is meant for what is there now. */
   end(): void
-  /** Whether these keys were begun in a cell that is gone. */
-  isAstray(): boolean
+  /** Whether a key is one of those that were begun in a cell that is gone. Undo is meant for whatever has just happened. */
+  isAstray(key: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey'>): boolean
 }
 
 /**
@@ -22,6 +22,6 @@ export function createKeyRun(lostAt: () => number): KeyRun {
       last = now
     },
     end: () => (last = -Infinity),
-    isAstray: () => lostAt() > began,
+    isAstray: ({ key, ctrlKey, metaKey }) => lostAt() > began && !((ctrlKey || metaKey) && /^[zy]$/i.test(key)),
   }
 }
