@@ -452,6 +452,31 @@ test('a box that is as high as its text grows with the letters of another theme,
   expect(boxes().map(({ height }) => height)).toEqual([38.4, 30])
 })
 
+test('words that just fit into a shape get smaller in a wider font, and as large again in a narrower one', () => {
+  const deck = session()
+  deck.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const slideId = deck.peekDocument().slides[0]!.id
+  const box = { type: 'addTextBox', slideId, x: 0, y: 0, width: 190, height: 42 } as const
+  // The second one has run over its shape before.
+  applyEditorActions(deck, [
+    { ...box, text: 'Harbour office' },
+    { ...box, text: 'Harbour office and crew' },
+  ])
+  const shapes = () => deck.peekDocument().slides[0]!.elements.slice(-2) as PptxTextElement[]
+  const elementIds = shapes().map(({ id }) => id)
+  applyEditorActions(deck, [{ type: 'updateTextBoxFormat', slideId, elementIds, autoFit: { type: 'none' } }])
+  const { theme } = deck.peekDocument()
+  const scales = ['Verdana', 'Calibri'].map((latin) => {
+    const restyled = { type: 'restyleDeck', theme: { ...theme!, minorFont: { latin } } } as const
+    applyEditorActions(deck, withFittedPlaces([restyled], new Set([slideId]), deck))
+    return shapes().map(({ autoFit }) => autoFit?.fontScale ?? 100)
+  })
+  expect(scales).toEqual([
+    [95, 100],
+    [100, 100],
+  ])
+})
+
 test('tables get smaller letters where the font here would break their lines, and only there', () => {
   const [source, target] = [session(), session()]
   target.setTextMeasurer((_deck, _slide, element) => measureText(element))

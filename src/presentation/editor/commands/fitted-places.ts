@@ -2,6 +2,7 @@ import { isEqual } from '@/schema'
 import {
   type EditorAction,
   isInheritedProjection,
+  type PptxDocument,
   type PptxElement,
   type PptxSlide,
   type PptxTextElement,
@@ -10,6 +11,9 @@ import type { PptxKernelSession } from '../../session'
 
 const lettersOf = ({ paragraphs }: PptxTextElement): string =>
   JSON.stringify(paragraphs.map(({ runs }) => runs.map(({ fontFamily, fontSize }) => [fontFamily, fontSize])))
+
+const fontsOf = ({ paragraphs }: PptxTextElement): string =>
+  JSON.stringify(paragraphs.map(({ runs }) => runs.map(({ fontFamily }) => fontFamily)))
 
 /** Whether a text has the place and the letters that it had: others left it as it is. */
 const isAsBefore = (text: PptxTextElement, was: PptxElement | undefined): boolean =>
@@ -50,6 +54,38 @@ export function fittingPlaces(
   })
 }
 
+/**
+ * What has texts fit their boxes in a font of another width as they did in theirs: those that overflow now get smaller, and
+ * those that were made smaller as large again as they can be.
+ */
+function fittingFonts(
+  before: PptxDocument,
+  slides: readonly PptxSlide[],
+  after: PptxDocument,
+  session: PptxKernelSession,
+) {
+  const overflows = (deck: PptxDocument, slide: PptxSlide, text: PptxTextElement) =>
+    session.measureText(deck, slide, text)?.overflowsY
+  return slides.flatMap((slide): EditorAction[] => {
+    const old = before.slides.find(({ id }) => id === slide.id)
+    const [smaller, full]: [string[], string[]] = [[], []]
+    for (const text of slide.elements) {
+      const was = old?.elements.find(({ id }) => id === text.id)
+      if (text.type !== 'text' || was?.type !== 'text' || isInheritedProjection(text)) continue
+      if (text.autoFit?.type === 'shape' || fontsOf(was) === fontsOf(text)) continue
+      if ((text.autoFit?.fontScale ?? 100) < 100) smaller.push(text.id)
+      else if (overflows(after, slide, text) && !overflows(before, old!, was)) full.push(text.id)
+    }
+    const [slideId, elementIds] = [slide.id, [...smaller, ...full]]
+    return [
+      ...(smaller.length > 0
+        ? [{ type: 'updateTextBoxFormat', slideId, elementIds: smaller, autoFit: { type: 'normal' } } as const]
+        : []),
+      ...(elementIds.length > 0 ? [{ type: 'autoFitTextToBox', slideId, elementIds } as const] : []),
+    ]
+  })
+}
+
 /** The actions that give these slides other places or letters, with what has their texts fit those. */
 export function withFittedPlaces(
   actions: readonly EditorAction[],
@@ -57,14 +93,12 @@ export function withFittedPlaces(
   session: PptxKernelSession,
 ): readonly EditorAction[] {
   const before = session.peekDocument()
-  const { slides } = session.planActionsOnDocument(before, actions).document
+  const { document: after } = session.planActionsOnDocument(before, actions)
+  const slides = after.slides.filter(({ id }) => slideIds.has(id))
   const elements = before.slides.flatMap((slide) => slide.elements.map((element) => [element.id, element] as const))
   return [
     ...actions,
-    ...fittingPlaces(
-      slides.filter(({ id }) => slideIds.has(id)),
-      new Map(elements),
-      false,
-    ),
+    ...fittingPlaces(slides, new Map(elements), false),
+    ...fittingFonts(before, slides, after, session),
   ]
 }
