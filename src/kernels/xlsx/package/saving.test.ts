@@ -292,6 +292,13 @@ test('results that had no room fill their cells once they have it, also after op
   expect(valuesOf(workbook)).toEqual({ A1: 1, A2: 2, A3: 3, B1: 6 })
 })
 
+test('a circle counts as 0 in files, but its pasted value stays an error', () => {
+  const workbook = workbookOf({ A1: '=A1+1' })
+  const copied = { sourceSheet: 'sheet-1', sourceRange: 'A1', targetSheet: 'sheet-1', targetRange: 'B1' }
+  change(workbook, { type: 'range.copy', ...copied, mode: 'values' })
+  expect(valuesOf(OpenWorkbook.open(workbook.save(), CLOCK))).toEqual({ A1: 0, B1: '#VALUE!' })
+})
+
 test('Arabic lines of a shape run from right to left', () => {
   const workbook = reopen(workbookOf({}))
   change(workbook, { type: 'drawing.shape.add', sheet, options: { text: 'Hot!\nساخن (Hot)!' } })

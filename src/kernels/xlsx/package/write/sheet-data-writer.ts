@@ -183,7 +183,7 @@ export class SheetDataWriter {
       return
     } else if (kind === BOOLEAN) writer.text(' t="b"')
     else if (kind === ERROR) {
-      if (CellError.fromCode(number).text !== '#CYCLE!') writer.text(' t="e"')
+      if (fileError(number, formula) !== '0') writer.text(' t="e"')
     } else if (kind !== NUMBER && kind !== EMPTY) writer.text(' t="str"')
     writer.text('>')
     if (formula > 0) this.writeFormula(writer, sheet, formula, row, column, prefix)
@@ -192,7 +192,7 @@ export class SheetDataWriter {
       if (kind === NUMBER) writer.text(String(number))
       else if (kind === TEXT) writer.integer(this.texts!.of(number))
       else if (kind === BOOLEAN) writer.text(number ? '1' : '0')
-      else if (kind === ERROR) writer.text(fileError(CellError.fromCode(number).text))
+      else if (kind === ERROR) writer.text(fileError(number, formula))
       else writer.text(escapeCellText(page.texts![index]!))
       writer.text(`</${prefix}v>`)
     }
@@ -230,7 +230,12 @@ export class SheetDataWriter {
   }
 }
 
-/** Files know others for these errors. Results that have no room are calculated anew at the next open. */
-function fileError(text: string): string {
-  return text === '#SPILL!' || text === '#CALC!' ? '#VALUE!' : text === '#CYCLE!' ? '0' : text
+/**
+ * Files know others for these errors. Results that have no room are calculated anew at the next open. Other programs
+ * give 0 for a formula that needs its own result; where its value alone was pasted, nobody would see that it is none.
+ */
+function fileError(code: number, formula: number): string {
+  const { text } = CellError.fromCode(code)
+  if (text === '#CYCLE!' && formula !== 0) return '0'
+  return text === '#SPILL!' || text === '#CALC!' || text === '#CYCLE!' ? '#VALUE!' : text
 }
