@@ -162,11 +162,7 @@ export const pivotHandlers: ActionHandlers = {
     const edited = context.edit(`sheet-${sheet.key}`)
     const { slicers } = edited.settings
     const header = source.headers[position] || `Column ${position + 1}`
-    const taken = new Set(
-      context.workbook.content.sheets.flatMap(({ settings }) => settings.slicers.map(({ name }) => name.toLowerCase())),
-    )
-    let name = options.name ?? header
-    for (let number = 1; taken.has(name.toLowerCase()); number++) name = `${header} ${number}`
+    const name = freeSlicerName(slicerNames(context), options.name ?? header)
     const output = parseArea(table.outputRange!)!
     const beside = { row: output.top, column: output.right + 2 }
     const slicer: SlicerRecord = {
@@ -295,19 +291,20 @@ function freeName(context: ActionContext, wish: string | undefined): string {
 }
 
 /**
- * The pivot tables of a sheet for its copy, with the names of the copied tables. Those of the sheet's own data are of the
- * copied data there. Those that can't be built anew leave their cells alone.
+ * The pivot tables of a sheet for its copy, with the names of the copied tables, and the slicers that filter them there.
+ * Those of the sheet's own data are of the copied data there. Those that can't be built anew leave their cells alone.
  */
 export function copyPivots(
   context: ActionContext,
   sheet: Sheet,
   key: number,
   tables: readonly SheetTable[],
-): PivotTableRecord[] {
+): Pick<Sheet['settings'], 'pivotTables' | 'slicers'> {
   const { workbook } = context
   const taken = namesOf(context)
   const sources = new Map(workbook.content.pivotSources)
-  const copies = sheet.settings.pivotTables.flatMap((table) => {
+  const copyIds = new Map<string, string>()
+  const pivotTables = sheet.settings.pivotTables.flatMap((table) => {
     if (table.unsupported) return []
     const source = sources.get(table.id) ?? attempt(() => builtSource(workbook, table))
     // Without any data the cells alone are copied.
@@ -328,10 +325,31 @@ export function copyPivots(
       destination: { ...table.destination, sheetId: `sheet-${key}` },
     }
     sources.set(copy.id, source)
+    copyIds.set(table.id, copy.id)
     return [copy]
   })
-  if (copies.length) workbook.change({ pivotSources: sources })
-  return copies
+  if (pivotTables.length) workbook.change({ pivotSources: sources })
+  const names = slicerNames(context)
+  const slicers = sheet.settings.slicers.flatMap(({ otherPivotTables, ...slicer }): SlicerRecord[] => {
+    const [pivotTable, ...others] = [slicer.pivotTable, ...(otherPivotTables ?? [])].flatMap(
+      (id) => copyIds.get(id) ?? [],
+    )
+    if (pivotTable === undefined) return []
+    const name = freeSlicerName(names, slicer.name)
+    names.add(name.toLowerCase())
+    const id = context.newId('slicer')
+    return [{ ...slicer, id, name, pivotTable, ...(others.length && { otherPivotTables: others }) }]
+  })
+  return { pivotTables, slicers }
+}
+
+const slicerNames = ({ workbook }: ActionContext) =>
+  new Set(workbook.content.sheets.flatMap(({ settings }) => settings.slicers.map(({ name }) => name.toLowerCase())))
+
+function freeSlicerName(taken: ReadonlySet<string>, wish: string): string {
+  let name = wish
+  for (let number = 1; taken.has(name.toLowerCase()); number++) name = `${wish} ${number}`
+  return name
 }
 
 /** The name of a table that is exactly the source, so that the pivot table grows with it. */

@@ -69,8 +69,7 @@ export const sheetHandlers: ActionHandlers = {
         dataValidations: fresh(settings.dataValidations, 'validation'),
         conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
         threadedComments: copyComments(settings.threadedComments, key),
-        pivotTables: copyPivots(context, source, key, tables),
-        slicers: [],
+        ...copyPivots(context, source, key, tables),
       },
     }
     const { sheets, names } = context.workbook.content

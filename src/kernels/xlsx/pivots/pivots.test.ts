@@ -490,6 +490,29 @@ test('values of a new item look like the same values of the last one', () => {
   expect(formats.map((style) => style?.numberFormat === '0.0%')).toEqual([true, false, true, false, true, false])
 })
 
+test('a copied sheet has slicers of its own, also after opening', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  const kinds = (one: OpenWorkbook) =>
+    one
+      .introduce()
+      .model.worksheets.map(({ slicers, pivotTables }, index) => [
+        slicers.map(({ name, selectedItems, pivotTable }) => [name, selectedItems, pivotTable === pivotTables[0]!.id]),
+        valuesOf(one, index).G4,
+      ])
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+  for (const before of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    change(before, { type: 'sheet.duplicate', sheet })
+    change(before, { type: 'slicer.update', slicer: 'Kind 1', patch: { selectedItems: ['b'] } })
+    for (const one of [before, OpenWorkbook.open(before.save(), CLOCK)]) {
+      expect(kinds(one)).toEqual([
+        [[['Kind', [], true]], 5],
+        [[['Kind 1', ['b'], true]], 50],
+      ])
+    }
+  }
+})
+
 test('the number format of values goes along when their table changes or moves, but not to shares', () => {
   const workbook = workbookOf(cellsFrom(rows), { Other: cellsFrom(rows.slice(0, 3)) })
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
