@@ -96,13 +96,24 @@ const withinLink = '[['
 /** Of another kind than the words around it. */
 const isOwnKind = ({ sourceType }: TextNode) => sourceType === rawTextType || sourceType === softBreakType
 
+/** Somebody may have typed behind the end of a line: the words are no part of it. */
+function apartFromBreak(node: InlineNode): readonly InlineNode[] {
+  if (!isSoftBreak(node) || node.text === ' ') return [node]
+  const { sourceType: _, ...typed } = node
+  if (!node.text.startsWith(' ')) return [typed]
+  return [
+    { ...node, text: ' ' },
+    { ...typed, text: node.text.slice(1) },
+  ]
+}
+
 /**
  * Code right behind code is one piece of it: the signs around each would be read as a part of it. So are words: the signs
  * that they hold may have a meaning only together.
  */
 function withJoinedTexts(nodes: readonly InlineNode[]): readonly InlineNode[] {
   const joined: InlineNode[] = []
-  for (const node of nodes) {
+  for (const node of nodes.flatMap(apartFromBreak)) {
     const last = joined.at(-1)
     const areTexts = last?.type === 'text' && node.type === 'text' && !isOwnKind(last) && !isOwnKind(node)
     const isNext = areTexts && isCode(last) === isCode(node) && !attributesOf(last)
@@ -185,13 +196,9 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
   switch (node.type) {
     case 'text': {
       if (node.sourceType === rawTextType) return node.text
-      if (isSoftBreak(node) && node.text.startsWith(' ')) {
+      if (isSoftBreak(node)) {
         // Where a paragraph was split at the end of a line, the next one begins with the blank.
-        const start = /(?:^|\n)$/.test(before) ? '' : '\n'
-        // Somebody may have typed behind it.
-        const { sourceType: _, ...typed } = node
-        const text = node.text.slice(1)
-        return text ? start + nodeToMarkdown({ ...typed, text }, before + start, next, names) : start
+        return /(?:^|\n)$/.test(before) ? '' : '\n'
       }
       if (isCode(node)) return codeSpan(node.text) + attributesOf(node)
       const isFollowed = !!next && !(next.type === 'text' && /^[^([:]/.test(next.text))

@@ -996,6 +996,17 @@ it('a paragraph that becomes code shows the source of its formulas', async () =>
   document.close()
 })
 
+it('what is typed into code at the beginning of a line is one piece with it', () => {
+  const code = { fontFamily: codeFont }
+  const children = [
+    { id: 'a', type: 'text', text: 'a', format: {} },
+    { id: 'b', type: 'text', text: ' ', format: {}, sourceType: 'markdown:softbreak' },
+    { id: 'c', type: 'text', text: 'c', format: code, sourceType: 'markdown:softbreak' },
+    { id: 'd', type: 'text', text: 'd', format: code, sourceType: 'markdown:inline-code' },
+  ] as const
+  expect(blockToMarkdown({ ...createParagraph('p'), children })).toBe('a\n`cd`')
+})
+
 it('marks around others find their own partners', () => {
   const inner = '**`a`**` b `**`c`**` d`'
   expect(writeMarked(inner, { sign: '*', element: 'em' }, '', '')).toBe(`<em>${inner}</em>`)
