@@ -766,6 +766,17 @@ test.each<[name: string, byAnn: Make, byBob: Make, accepted: string[]]>([
   }
 })
 
+test('a clause whose words were all replaced goes on in the next one once its struck end is accepted', () => {
+  const kernel = openDocument(body('Old.', 'Two.'))
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 0, 0, 4) }, tracked)
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 0), text: 'New. ' }, tracked)
+  const later = { ...tracked, actor: 'Bob', timestamp: Date.UTC(2026, 0, 3) }
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 5, 1, 0) }, later)
+  run(kernel, { type: 'revision.accept' })
+  expect(texts(kernel)).toEqual(['New. Two.'])
+})
+
 test('a line begun in a struck column leaves its cell in the table, once all is rejected after saving', () => {
   const cells = ['a', 'b'].map((text) => `<w:tc>${body(text)}</w:tc>`).join('')
   const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid><w:tr>${cells}</w:tr></w:tbl>`)

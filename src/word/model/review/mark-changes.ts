@@ -38,7 +38,9 @@ export function writtenIntoStruck({ markRevision: mark, children }: ParagraphBlo
       }
       if (node.changeType === 'delete' || isStruck(node.children)) return true
       written ??= node
-      return node.author !== mark.author
+      // What stood there before only loses its end.
+      const isOlder = node.date !== undefined && mark.date !== undefined && node.date < mark.date
+      return node.author !== mark.author && !isOlder
     })
   return isStruck(children) ? written : undefined
 }
