@@ -177,6 +177,11 @@ interface Copied {
 /** The last copy on this page, with everything that it refers to in its package. */
 let copied: Copied | undefined
 
+/** Letters of a text that is drawn twice. */
+const MOST_TRIED = 20_000
+/** For fonts, in milliseconds. */
+const LONGEST_WAIT = 1000
+
 /** How high the rows of a new table are. */
 const ROW_HEIGHT = 38
 /** Of a heading of usual size. */
@@ -933,6 +938,14 @@ export function useDeckClipboard(
     ])
   }
 
+  /** Fonts load once a text is drawn in them. Until then it would be measured in other letters. */
+  async function loadFontsOf(slideId: string, marked: MarkedText | undefined): Promise<void> {
+    if (!marked?.text || marked.text.length > MOST_TRIED) return
+    textActions(slideId, marked)
+    if (document.fonts.status !== 'loading') return
+    await Promise.race([document.fonts.ready, new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))])
+  }
+
   /** What a slide would have after these actions. */
   function afterwards(slideId: string, actions: readonly EditorAction[]): readonly PptxElement[] {
     const { value: session } = deck.session
@@ -1184,6 +1197,7 @@ export function useDeckClipboard(
       const { value: target } = selection.table
       const { value: cells } = selection.cells
       if ((!target || !cells) && (objects || around?.text || around?.pictures || tables.length > 1)) {
+        await loadFontsOf(slideId, around)
         // Text on the left, tables on the right, objects and pictures below them. The name of a table stands above it.
         const size = deck.document.value!.slideSize
         const margin = size.width / 20
@@ -1230,6 +1244,7 @@ export function useDeckClipboard(
     const isFilled = found.plainText.trim() ? fillCells({ values: parseTabSeparatedText(found.plainText) }) : undefined
     if (isFilled !== undefined) return isFilled
     const marked = found.html ? readPastedHtml(found.html, { isOfDeck: isOfDeck(found) }) : undefined
+    await loadFontsOf(slideId, marked)
     if (marked?.pictures) {
       const { width: room } = deck.document.value!.slideSize
       const box = { x: room / 20, y: belowTitle(), width: room * 0.425 }
