@@ -196,7 +196,7 @@ function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, nam
   switch (node.type) {
     case 'text': {
       if (node.sourceType === rawTextType) return node.text
-      if (isSoftBreak(node)) {
+      if (node.sourceType === softBreakType) {
         // Where a paragraph was split at the end of a line, the next one begins with the blank.
         return /(?:^|\n)$/.test(before) ? '' : '\n'
       }
