@@ -661,6 +661,36 @@ test('a text beside a picture stays beside it where the columns here are of anot
   expect(texts).toMatchObject([{ x: right!.x, paragraphs: [{ runs: [{ text: 'Ships' }] }] }])
 })
 
+test('two columns of words look alike where the layout here has one narrow place with smaller letters', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layoutOf = (kind: string) => layouts!.find(({ type }) => type === kind)!
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout: layoutOf('twoObj').id }])
+  const found = () => source.peekDocument()
+  const columns = found().slides[0]!.elements.filter(({ placeholder }) => placeholder?.type === 'obj')
+  applyEditorActions(
+    source,
+    columns.map(({ id: elementId }) => ({ type: 'rewriteSlideText', slideId, elementId, text: 'Ships' }) as const),
+  )
+  const small = <T extends object>(style: T) => ({ ...style, fontSize: 12 })
+  const { elements, ...obj } = layoutOf('obj')
+  const narrow = elements.map((one) => {
+    if (one.type !== 'text' || one.placeholder?.type !== 'obj') return one
+    const paragraphs = one.paragraphs.map(({ runs, ...rest }) => ({ ...rest, runs: runs.map(small) }))
+    return { ...one, paragraphs, width: one.width / 2, y: one.y - 20 }
+  })
+  const deck = { ...target.peekDocument(), layouts: [{ ...obj, elements: narrow }] }
+  const seen = Object.create(target, { peekDocument: { value: () => deck } }) as PptxKernelSession
+  const { actions } = adoptingActions(foreignSlides(found(), [found().slides[0]!]), 'destination', seen, 1)
+  const [pasted] = actions.flatMap((one) => (one.type === 'pasteSlides' ? one.slides : []))
+  const texts = pasted!.elements.flatMap((one) => (one.type === 'text' && one.paragraphs[0]?.runs[0] ? [one] : []))
+  expect(texts.map(({ y, paragraphs }) => [y, paragraphs[0]!.runs[0]!.fontSize])).toEqual([
+    [columns[0]!.y - 20, 12],
+    [columns[0]!.y - 20, 12],
+  ])
+})
+
 test('a chart stays as wide as it was where the layout here has only a narrow place', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

@@ -397,11 +397,34 @@ const withColorsSeen = (before: PptxTextElement, text: PptxTextElement): PptxTex
   })),
 })
 
+const isSpareIn = ({ placeholder }: PptxElement) => (placeholder?.idx ?? 0) >= SPARE
+
+/** The column that stood beside a text, in letters of the same size, and has got a place: both still look alike then. */
+function columnBeside(
+  text: PptxElement,
+  changed: readonly PptxElement[],
+  before: ReadonlyMap<string, PptxElement>,
+): PptxElement | undefined {
+  const sizeIn = (one: PptxElement | undefined) =>
+    one?.type === 'text' && !isMoved(one) ? one.paragraphs[0]?.runs[0]?.fontSize : undefined
+  const size = sizeIn(text)
+  if (size === undefined) return undefined
+  return changed.find((one) => {
+    const was = before.get(one.id)
+    if (!was || was === text || isSpareIn(one) || !isContentPlace(one)) return false
+    return sizeIn(was) === size && was.y === text.y && was.height === text.height
+  })
+}
+
 /** An element that got another layout, where it was if somebody had moved it or there is no place for it. */
-function arrived(changed: PptxElement, before: PptxElement): PptxElement {
+function arrived(changed: PptxElement, before: PptxElement, beside: PptxElement | undefined): PptxElement {
   if (changed.type !== 'text' || before.type !== 'text' || !changed.placeholder) return changed
   const element = withColorsSeen(before, changed)
-  const isSpare = (changed.placeholder.idx ?? 0) >= SPARE
+  const isSpare = isSpareIn(changed)
+  if (isSpare && beside) {
+    const { sourceTransform: _, placeholder: __, ...own } = withRelativeSizes(before, element)
+    return { ...own, x: before.x, width: before.width, y: beside.y, height: beside.height }
+  }
   if (!isSpare && !isMoved(before)) {
     return FOOTER.test(changed.placeholder.type) ? element : withRelativeSizes(before, element)
   }
@@ -464,7 +487,7 @@ function inLayouts(
     const before = new Map(given.get(slide.id)!.slide.elements.map((element) => [element.id, element]))
     const elements = slide.elements.flatMap((element): PptxElement[] => {
       const old = before.get(element.id)
-      if (old) return [arrived(element, old)]
+      if (old) return [arrived(element, old, columnBeside(old, slide.elements, before))]
       // There is something else where the empty texts of a new layout would be.
       return holdsSomething(element) && !element.id.endsWith(STAND_IN) ? [element] : []
     })
