@@ -1071,6 +1071,24 @@ test('a list typed as a caption takes the only text of another layout, before em
   expect(others).toEqual([])
 })
 
+test('a chart isn’t pressed into the subtitle of another layout, and is back in its place afterwards', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[1]!
+  const layoutOf = (kind: string) => deck.model.layouts!.find(({ type }) => type === kind)!.id
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('obj') })
+  const placeholderId = deck.model.slides[1]!.elements[1]!.id
+  deck.run({ ...chart, slideId, placeholderId })
+  const box = () => {
+    const { height, placeholder } = deck.model.slides[1]!.elements.find(({ type }) => type === 'chart')!
+    return [height, placeholder!.type]
+  }
+  const before = box()
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('title') })
+  expect(box()).toEqual(before)
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('obj') })
+  expect([...box(), deck.model.slides[1]!.elements.length]).toEqual([...before, 2])
+})
+
 test('an empty text of another layout keeps its letters over what happens to lie there', () => {
   const deck = Deck.create().saved()
   const { id: slideId } = deck.model.slides[1]!

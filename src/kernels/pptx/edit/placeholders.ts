@@ -130,9 +130,12 @@ export function unusedPlaceholder(slide: PptxSlide, { placeholder }: PptxElement
   return isTaken ? undefined : placeholder
 }
 
+const ONLY_TEXT: ReadonlySet<string> = new Set(['title', 'ctrTitle', 'subTitle', 'body'])
+
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
- * then any content for the rest, though no words where a picture belongs. The same number may be another column
+ * then any content for the rest, though no words where a picture belongs, and no chart or table where words do. The same
+ * number may be another column
  * elsewhere: it only counts if all content finds its own.
  */
 export function pairedPlaceholders(
@@ -149,9 +152,10 @@ export function pairedPlaceholders(
       if (!element.placeholder || pairs.has(element)) continue
       const { placeholder } = element
       const hasWords = holdsText(placeholder.type) && element.type === 'text' && !isEmptyElement(element)
+      const takes = ({ type }: PptxPlaceholder) =>
+        element.type === 'text' ? !hasWords || holdsText(type) : type === placeholder.type || !ONLY_TEXT.has(type)
       const place = places.find(
-        (one) =>
-          !taken.has(one) && fits(placeholder, one.placeholder!) && (!hasWords || holdsText(one.placeholder!.type)),
+        (one) => !taken.has(one) && fits(placeholder, one.placeholder!) && takes(one.placeholder!),
       )
       if (!place) continue
       pairs.set(element, place)
