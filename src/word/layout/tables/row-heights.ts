@@ -162,9 +162,13 @@ function turnedHeight(cell: TableCell, table: TableBlock, { styles, view }: Flow
   return margins + Math.ceil(Math.max(12, ...words)) + 2
 }
 
-/** How far down objects reach that text flows around. */
-const objectBottoms = (block: WordBlock, width: number, context: FlowContext, top: number): number[] =>
-  block.type === 'paragraph' ? paragraphBox(block, width, context).exclusions.map(({ bottom }) => top + bottom) : []
+/** The objects of a paragraph that text flows around. */
+const exclusionsOf = (block: ParagraphBlock, width: number, context: FlowContext): readonly Exclusion[] =>
+  paragraphBox(block, width, context).exclusions
+
+/** How far down they reach. */
+export const objectBottoms = (block: WordBlock, width: number, context: FlowContext, top: number): number[] =>
+  block.type === 'paragraph' ? exclusionsOf(block, width, context).map(({ bottom }) => top + bottom) : []
 
 /** A cell with its margins. */
 export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGeometry, context: FlowContext): number {
@@ -197,6 +201,8 @@ export interface PlacedBlock extends BlockBox {
   readonly bottom: number
   /** How far down a table reaches that stands beside the text. */
   readonly besideBottom?: number
+  /** What of the blocks above stands beside it, from where its text begins. */
+  readonly beside?: readonly Exclusion[]
 }
 
 const NO_ROOM: BlockBox = { height: 0, before: 0, after: 0 }
@@ -255,10 +261,12 @@ export function stackBlocks(
     if (isParagraph && sharesBorders(previous, block, styles))
       bottom -= pointsToPx(borderExtentPt(undefined, previous!, styles, 'bottom'))
     const top = bottom + gap + (isParagraph ? pointsToPx(borderExtentPt(previous, block, styles, 'top')) : 0)
-    if (isParagraph && beside.length > 0)
-      box = paragraphBox(block, width, context, undefined, movedExclusions(beside, -top))
+    const around = isParagraph ? movedExclusions(beside, -top) : []
+    if (isParagraph && around.length > 0) box = paragraphBox(block, width, context, undefined, around)
+    // Objects of a paragraph that hang down have the text of the next ones beside them, too.
+    if (isParagraph) beside = [...beside, ...movedExclusions(exclusionsOf(block, width, context), top)]
     bottom = top + box.height + (isParagraph ? pointsToPx(borderExtentPt(undefined, block, styles, 'bottom')) : 0)
-    placed.push({ ...box, before, after, block, top, bottom })
+    placed.push({ ...box, before, after, block, top, bottom, ...(around.length > 0 && { beside: around }) })
     pending = after
     previous = block.type === 'paragraph' ? block : undefined
   }

@@ -10,7 +10,7 @@ import {
 import { FIT_TOLERANCE, linesWithin } from '../blocks/paragraph-cut'
 import { cellContext, type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
 import { markSource, paragraphPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
-import type { LayoutPiece } from '../piece'
+import type { Exclusion, LayoutPiece } from '../piece'
 import { horizontalMargins, verticalMargins } from './cell-margins'
 import { sum } from './fit-widths'
 import { resolveTableGeometry, type TableGeometry } from './geometry'
@@ -19,6 +19,8 @@ import {
   hasRowSpans,
   isVertical,
   lineAboveRow,
+  objectBottoms,
+  type PlacedBlock,
   stackBlocks,
   tableExtraHeight,
   tableRowHeights,
@@ -244,10 +246,15 @@ function splitCell(
     ? [Math.max(1, Math.min(down, available - horizontalMargins(cell, table))), across + FIT_TOLERANCE]
     : [across, down + FIT_TOLERANCE]
   const placed = stackBlocks(cell.blocks, width, context, true)
-  const at = placed.findIndex(({ bottom }) => bottom > room)
+  // An object goes on with its paragraph rather than run over the end, unless there is nothing above it.
+  const hangs = ({ block, top }: PlacedBlock, index: number) =>
+    !(isForced && index === 0) && objectBottoms(block, width, context, top).some((bottom) => bottom > room)
+  const at = placed.findIndex((one, index) => one.bottom > room || hangs(one, index))
   if (at < 0) return { head: cell, tail: empty }
-  const { block, top } = placed[at]!
-  const parts = splitCellBlock(block, room - top, width, context, isTurned || (isForced && at === 0))
+  const { block, top, beside } = placed[at]!
+  const parts = hangs(placed[at]!, at)
+    ? undefined
+    : splitCellBlock(block, room - top, width, context, isTurned || (isForced && at === 0), beside)
   const head = [...cell.blocks.slice(0, at), ...(parts ? [parts[0]] : [])]
   const tail = [...(parts ? [parts[1]] : [block]), ...cell.blocks.slice(at + 1)]
   return { head: { ...cell, blocks: head }, tail: { ...cell, blocks: tail } }
@@ -259,12 +266,15 @@ function splitCellBlock(
   width: number,
   context: FlowContext,
   isForced: boolean,
+  beside?: readonly Exclusion[],
 ): [WordBlock, WordBlock] | undefined {
   if (block.type === 'table') {
     const parts = splitTable(block, available, width, context, isForced)
     return parts && [parts.head, parts.tail]
   }
-  return block.type === 'paragraph' ? splitParagraph(block, available, width, context, isForced) : undefined
+  return block.type === 'paragraph'
+    ? splitParagraph(block, available, width, context, isForced, undefined, beside)
+    : undefined
 }
 
 /** Cuts a paragraph so that its head stands within a height. */
@@ -275,8 +285,9 @@ export function splitParagraph(
   context: FlowContext,
   isForced = false,
   gridPitch?: number,
+  beside?: readonly Exclusion[],
 ): [LayoutPiece<ParagraphBlock>, LayoutPiece<ParagraphBlock>] | undefined {
-  const box = paragraphBox(paragraph, width, context, gridPitch)
+  const box = paragraphBox(paragraph, width, context, gridPitch, beside)
   const count =
     linesWithin(paragraph, box, available, context) ??
     (isForced

@@ -7,6 +7,8 @@ import { tableColumnWidths } from './column-widths'
 import { distributeByContentBounds, fitWidthsToMinimums } from './fit-widths'
 import { floatingTable } from './floating-table'
 import { columnsWithWords, resolveTableGeometry } from './geometry'
+import { tableHeight } from './row-heights'
+import { splitTable } from './split-table'
 
 const cell = (id: string, more: Partial<TableCell> = {}): TableCell => ({
   id,
@@ -166,4 +168,27 @@ test.each([
     piece: { __layoutPageTableFloatSide: side, __layoutPageTableFloatOffsetPx: offset },
     exclusion: { side, width },
   })
+})
+
+test('the text of a cell makes way for a picture of the paragraph above, which goes on with that where a page ends', () => {
+  const context = { styles: [], view: 'final' } as const
+  const size = { widthPx: 300, heightPx: 120 }
+  const picture = { id: 'picture', type: 'inlinePicture', src: '', wrap: 'square', ...size } as const
+  const text = (id: string, words: string) =>
+    ({
+      id,
+      type: 'paragraph',
+      children: [{ id: `${id}t`, type: 'text', text: words, format: {} }],
+      format: {},
+    }) as const
+  const [head, long] = [text('head', 'Head'), text('long', 'In the garden we eat together. '.repeat(12))]
+  const withPicture = { ...head, children: [picture, ...head.children] }
+  const table = (blocks: TableCell['blocks']) =>
+    tableOf(['400px'], { rows: [{ id: 'row', cells: [cell('c', { blocks })] }] })
+  const heightOf = (blocks: TableCell['blocks']) => tableHeight(table(blocks), 400, context)
+  expect(heightOf([withPicture, long])).toBeGreaterThan(heightOf([head, long]) + 60)
+
+  const parts = splitTable(table([head, withPicture, long]), 100, 400, context, false)
+  const idsOf = (part: TableBlock | undefined) => part?.rows[0]!.cells[0]!.blocks.map(({ id }) => id)
+  expect([idsOf(parts?.head), idsOf(parts?.tail)]).toEqual([['head'], ['head', 'long']])
 })
