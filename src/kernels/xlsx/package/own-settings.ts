@@ -12,6 +12,8 @@ export interface OwnSettings {
   readonly solverModels?: readonly SolverModel[]
   /** Keys of sheets whose filter has no header row. */
   readonly filtersWithoutHeader?: readonly number[]
+  /** Rows of filtered lists that are hidden without the filter, too, by the key of their sheet: first and last of each run. */
+  readonly hiddenInFilters?: Readonly<Record<number, readonly (readonly [first: number, last: number])[]>>
   /** Of links to other workbooks, found again by where they lead. */
   readonly links?: readonly OwnLinkSettings[]
 }

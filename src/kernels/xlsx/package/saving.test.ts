@@ -579,6 +579,20 @@ test('links to other workbooks keep their names, and the cells that names stand 
   expect(valuesOf(again)).toEqual({ A1: 8 })
 })
 
+test('rows that were hidden before a filter hid them, too, stay so when it is cleared after opening', () => {
+  const workbook = workbookOf({ A1: 'Kind', A2: 'a', A3: 'b', A4: 'a', A5: 'b', A6: 'b' })
+  change(
+    workbook,
+    { type: 'row.visibility.set', sheet: 'sheet-1', index: 2, count: 1, hidden: true },
+    { type: 'row.outline.group', sheet: 'sheet-1', index: 3, count: 2 },
+    { type: 'row.outline.collapse', sheet: 'sheet-1', index: 3, collapsed: true },
+    { type: 'filter.apply', sheet: 'sheet-1', range: 'A1:A6', column: 0, criteria: { values: ['a'] } },
+  )
+  const again = OpenWorkbook.open(OpenWorkbook.open(workbook.save(), CLOCK).save(), CLOCK)
+  change(again, { type: 'filter.clear', sheet: 'sheet-1' })
+  expect(again.introduce().model.worksheets[0]!.hiddenRows).toEqual([2, 3, 4])
+})
+
 test('dates that a filter lets through are known in every region, and by other programs', () => {
   const day = (value: number) => ({ value, style: { numberFormat: 'm/d/yyyy' } })
   const workbook = workbookOf({ A1: 'Day', A2: day(46515), A3: day(46527.5), A4: day(46528), A5: 'open' })

@@ -8,11 +8,18 @@ import { parseArea } from '../references'
  * A file's filter as the application holds it: shown texts and groups of dates become the stored values that look like
  * them. The rows that it hides are marked as the filter's.
  */
-export function adoptFilter(workbook: Workbook, sheet: Sheet, filter: FileFilter, hasHeader = true): AutoFilter {
+export function adoptFilter(
+  workbook: Workbook,
+  sheet: Sheet,
+  filter: FileFilter,
+  hasHeader = true,
+  /** Rows that stay hidden without it: first and last of each run. */
+  hidden: readonly (readonly [first: number, last: number])[] = [],
+): AutoFilter {
   const area = parseArea(filter.range)
   const body = area && { ...area, top: area.top + (hasHeader ? 1 : 0) }
   const columns: Record<string, FilterCriteria> = {}
-  const hiddenRows = body && filter.columns.size ? markFilteredRows(workbook, sheet, body) : []
+  const hiddenRows = body && filter.columns.size ? markFilteredRows(workbook, sheet, body, hidden) : []
   for (const [offset, column] of filter.columns) {
     const { foreign } = column.criteria
     if (foreign) columns[offset] = { foreign: { ...foreign, hiddenRows } }
@@ -73,7 +80,12 @@ function isInGroup(workbook: Workbook, serial: number, group: Readonly<Record<st
 }
 
 /** Files write the rows that a filter hides as hidden ones. Gives these rows. */
-function markFilteredRows(workbook: Workbook, sheet: Sheet, body: Area): number[] {
+function markFilteredRows(
+  workbook: Workbook,
+  sheet: Sheet,
+  body: Area,
+  hidden: readonly (readonly [first: number, last: number])[],
+): number[] {
   const { rowFormats } = workbook
   const rows: number[] = []
   const last = Math.min(body.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
@@ -84,7 +96,8 @@ function markFilteredRows(workbook: Workbook, sheet: Sheet, body: Area): number[
     rows.push(row)
     if (!format.hidden) continue
     const { hidden: _, ...rest } = format
-    sheet.cells.setRowFormat(row, rowFormats.add({ ...rest, filtered: true }))
+    const staysHidden = hidden.some(([first, end]) => row >= first && row <= end)
+    sheet.cells.setRowFormat(row, rowFormats.add({ ...(staysHidden ? format : rest), filtered: true }))
   }
   return rows
 }

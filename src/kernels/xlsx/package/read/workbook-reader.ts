@@ -198,7 +198,7 @@ export function* readWorkbookInSteps(
     const active = filters.filter(({ columns }) => columns.size > 0)
     const hasHeader = !own.filtersWithoutHeader?.includes(key)
     const [autoFilter, ...otherFilters] = [...(reading.filter ? [reading.filter] : []), ...active].map(
-      (filter, index) => adoptFilter(workbook, sheet, filter, hasHeader || index > 0),
+      (filter, index) => adoptFilter(workbook, sheet, filter, hasHeader || index > 0, own.hiddenInFilters?.[key]),
     )
     if (autoFilter) {
       sheet.settings = {

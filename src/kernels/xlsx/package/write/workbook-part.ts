@@ -1,5 +1,5 @@
 import { attributeText, declaredPrefixes, escapeXml10Text } from '@/ooxml'
-import type { NameRecord, Sheet, WorkbookContent } from '../../store'
+import { type NameRecord, PAGE_ROWS, type RowFormatTable, type Sheet, type WorkbookContent } from '../../store'
 import { isBuiltInName } from '../read/defined-names'
 import { linkedFileName } from '../read/external-links'
 import { OWN_EXTENSION, OWN_NAMESPACE, type OwnLinkSettings, type OwnSettings } from '../own-settings'
@@ -38,6 +38,7 @@ export interface WorkbookPartWriting {
   readonly text: string
   readonly before: WorkbookContent
   readonly content: WorkbookContent
+  readonly rowFormats: RowFormatTable
   /** All sheets of the file, and how each sheet is related to the workbook part. */
   readonly fileSheets: readonly FileSheet[]
   readonly relationships: ReadonlyMap<number, string>
@@ -71,6 +72,7 @@ export function writeWorkbookPart({
   text,
   before,
   content,
+  rowFormats,
   fileSheets,
   relationships,
   links,
@@ -152,8 +154,8 @@ export function writeWorkbookPart({
     )
   }
   if (pivotCaches !== undefined) put('pivotCaches', pivotCaches.replace(/<(\/?)pivot/g, `<$1${tag}pivot`))
-  const own = ownSettings(content)
-  if (JSON.stringify(own) !== JSON.stringify(ownSettings(before))) {
+  const own = ownSettings(content, rowFormats)
+  if (JSON.stringify(own) !== JSON.stringify(ownSettings(before, rowFormats))) {
     const list = childOf(root, 'extLst')
     const extensions = sourceElement(text, list, 'extLst', prefix)
     const others = childrenOf(list, 'ext').filter(({ attributes }) => attributes.uri !== OWN_EXTENSION)
@@ -257,11 +259,18 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number, num
 }
 
 /** What the format has no place for. */
-function ownSettings({ ownLocale, solverModels, sheets, externalLinks }: WorkbookContent): OwnSettings {
+function ownSettings(
+  { ownLocale, solverModels, sheets, externalLinks }: WorkbookContent,
+  rowFormats: RowFormatTable,
+): OwnSettings {
   const { dateSystem: _, ...locale } = ownLocale
   const headless = sheets
     .filter(({ settings }) => filtersOf(settings).some(({ hasHeader }) => hasHeader === false))
     .map(({ key }) => key)
+  const hidden = sheets.flatMap((sheet) => {
+    const runs = hiddenInFilters(sheet, rowFormats)
+    return runs.length ? [[sheet.key, runs] as const] : []
+  })
   const links = externalLinks.flatMap(({ id, target, name, refreshOnOpen }): OwnLinkSettings[] => {
     const isNamed = name !== id && name !== linkedFileName(target)
     return isNamed || refreshOnOpen
@@ -272,8 +281,25 @@ function ownSettings({ ownLocale, solverModels, sheets, externalLinks }: Workboo
     ...(Object.keys(locale).length ? { locale } : {}),
     ...(solverModels?.length ? { solverModels } : {}),
     ...(headless.length ? { filtersWithoutHeader: headless } : {}),
+    ...(hidden.length ? { hiddenInFilters: Object.fromEntries(hidden) } : {}),
     ...(links.length ? { links } : {}),
   }
+}
+
+/** Rows of filtered lists that are hidden by hand or with their group: files say "hidden" for these and the filter's alike. */
+function hiddenInFilters({ cells, settings }: Sheet, rowFormats: RowFormatTable): [first: number, last: number][] {
+  const runs: [first: number, last: number][] = []
+  for (const { range, columns } of filtersOf(settings)) {
+    const area = Object.keys(columns).length ? parseArea(range) : undefined
+    const end = Math.min(area?.bottom ?? -1, cells.blocks.length * PAGE_ROWS - 1)
+    for (let row = area?.top ?? 0; row <= end; row++) {
+      if (!rowFormats.get(cells.rowFormat(row)).hidden) continue
+      const last = runs.at(-1)
+      if (last?.[1] === row - 1) last[1] = row
+      else runs.push([row, row])
+    }
+  }
+  return runs
 }
 
 export { isBuiltInName }

@@ -149,6 +149,7 @@ export class WorkbookWriter {
       text: source.text,
       before: source.content,
       content,
+      rowFormats: this.workbook.rowFormats,
       fileSheets: source.sheets,
       relationships,
       ...(links ? { links } : {}),
