@@ -14,7 +14,7 @@ import {
 import { alignColumns } from './align-columns'
 import { alignItems, type Step } from './align-items'
 import { contentJson } from './document-diff'
-import { type InlineComparison, textFormatKey } from './inline-redline'
+import { type InlineComparison, pageBreaks, textFormatKey } from './inline-redline'
 import { Neighbours } from './join-neighbours'
 import type { OriginalContent } from './original-content'
 import { markParagraph, paragraphFormatKey, redlineParagraph } from './paragraph-redline'
@@ -366,7 +366,8 @@ export class BlockRedline {
       return `table ${block.rows.map((row) => this.rowKey(row)).join('\n')} ${looks.join('\n')}`
     }
     if (block.type !== 'paragraph') return `${block.type} ${blockText(block)}`
-    const text = `paragraph ${this.textKey(tokensOf(block.children))}`
+    const breaks = pageBreaks(block.children).map(({ breakType, offset }) => `${breakType} ${offset}`)
+    const text = [`paragraph ${this.textKey(tokensOf(block.children))}`, ...breaks].join('\u0001')
     if (!scope.formatting) return text
     const formats = formatRuns(block.children).map(
       ({ start, end, format }) => `${start} ${end} ${textFormatKey(format)}`,

@@ -1,8 +1,10 @@
 import {
+  childrenOf,
   formatRuns,
   inlineLength,
   type InlineNode,
   inlineNodeLength,
+  type MarkRevision,
   splitInlines,
   stableStringify,
   type TextFormat,
@@ -51,8 +53,28 @@ export function redlineInlines(
       changes.push({ ...change, kind: 'formatted', mark: marks.mark('format', place) })
     }
   }
+  const [breaks, revisedBreaks] = [pageBreaks(original), pageBreaks(revised)]
+  const added = new Set<string>()
+  /** Those amid the same words, or at the ends of the text. What stands beside other words comes and goes with them. */
+  const addBreaks = ({ from, revisedFrom }: Pick<Difference, 'from' | 'revisedFrom'>) => {
+    const shift = last.revisedTo - last.to
+    if (from - last.to !== revisedFrom - last.revisedTo) return
+    const isWithin = ({ offset }: PageBreak, start: number, end: number, length: number) =>
+      (offset > start || (offset === start && start === 0)) && (offset < end || (offset === end && end === length))
+    const olds = breaks.filter((one) => isWithin(one, last.to, from, whole.to))
+    const news = revisedBreaks.filter((one) => isWithin(one, last.revisedTo, revisedFrom, whole.revisedTo))
+    const isSameBreak = (old: PageBreak, now: PageBreak) =>
+      old.breakType === now.breakType && old.offset + shift === now.offset
+    for (const now of news) if (!olds.some((old) => isSameBreak(old, now))) added.add(now.node.id)
+    for (const old of olds) {
+      if (news.some((now) => isSameBreak(old, now))) continue
+      const mark = marks.mark('delete', place)
+      changes.push({ kind: 'deleted', at: old.offset + shift, mark, children: adopt([old.node]) })
+    }
+  }
   for (const difference of differences) {
     addFormats(difference)
+    addBreaks(difference)
     last = difference
     const { from, to, revisedFrom, revisedTo } = difference
     const removed = sliceNodes(original, from, to)
@@ -65,8 +87,41 @@ export function redlineInlines(
       changes.push({ kind: 'inserted', from: revisedFrom, to: revisedTo, mark: marks.mark('insert', place) })
     }
   }
-  addFormats({ from: whole.to, revisedFrom: whole.revisedTo })
-  return changes.length > 0 ? new InlineMarker(changes, marks, inlineNodeLength).run(revised) : revised
+  const end = { from: whole.to, revisedFrom: whole.revisedTo }
+  addFormats(end)
+  addBreaks(end)
+  const marked = changes.length > 0 ? new InlineMarker(changes, marks, inlineNodeLength).run(revised) : revised
+  return added.size > 0 ? markBreaks(marked, marks, marks.mark('insert', place), (id) => added.has(id)) : marked
+}
+
+interface PageBreak {
+  readonly node: InlineNode
+  readonly breakType: string
+  readonly offset: number
+}
+
+/** The breaks of pages and columns, which have no length: only their places tell them from others. */
+export function pageBreaks(nodes: Nodes, start = 0): PageBreak[] {
+  let offset = start
+  return nodes.flatMap((node) => {
+    const at = offset
+    offset += inlineNodeLength(node)
+    if (node.type === 'break' && node.breakType !== 'line') return [{ node, breakType: node.breakType, offset: at }]
+    return pageBreaks(childrenOf(node) ?? [], at)
+  })
+}
+
+export function markBreaks(
+  nodes: Nodes,
+  marks: ChangeMarks,
+  mark: MarkRevision,
+  isMeant: (id: string) => boolean = () => true,
+): InlineNode[] {
+  return nodes.map((node) => {
+    if (node.type === 'break' && node.breakType !== 'line' && isMeant(node.id)) return marks.node(mark, [node])
+    const inner = node.type === 'revision' ? undefined : childrenOf(node)
+    return inner ? ({ ...node, children: markBreaks(inner, marks, mark, isMeant) } as InlineNode) : node
+  })
 }
 
 /** The language of a text isn't part of its look. */

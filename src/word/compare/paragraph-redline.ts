@@ -1,9 +1,7 @@
 import {
-  childrenOf,
   type GroupNode,
   hasVisibleContent,
   inlineLength,
-  type InlineNode,
   inlineNodeLength,
   type MarkRevision,
   type ParagraphBlock,
@@ -14,7 +12,7 @@ import {
   walkNodes,
 } from '@/word/model'
 import type { ChangeMarks } from './change-marks'
-import { type InlineComparison, redlineInlines, textFormatKey } from './inline-redline'
+import { type InlineComparison, markBreaks, redlineInlines, textFormatKey } from './inline-redline'
 import { asKept } from './kept-formats'
 import { InlineMarker } from './mark-inlines'
 import { type SeenDocuments, type SeenLook, seenLooks } from './seen-looks'
@@ -110,18 +108,13 @@ export function markParagraph(
   let { children } = paragraph
   if (hasVisibleContent(children)) {
     const mark = marks.mark(type, place)
-    // The breaks of pages have no length.
-    const withBreaks = (nodes: readonly InlineNode[]): InlineNode[] =>
-      nodes.map((node) => {
-        if (node.type === 'break' && node.breakType !== 'line') return marks.node(mark, [node])
-        const inner = node.type === 'revision' ? undefined : childrenOf(node)
-        return inner ? ({ ...node, children: withBreaks(inner) } as InlineNode) : node
-      })
     children =
       type === 'delete'
         ? [marks.node(mark, children)]
-        : withBreaks(
+        : markBreaks(
             new InlineMarker([{ kind: 'inserted', from: 0, to: length, mark }], marks, inlineNodeLength).run(children),
+            marks,
+            mark,
           )
   }
   const markRevision = marks.mark(type, { ...place, paragraphMark: true })

@@ -260,6 +260,20 @@ test('a paragraph takes the end of its page along', () => {
   expect(marked(long, short)).toEqual(['One', '{-?-}¶-', 'two'])
 })
 
+test.each([
+  ['One two', 'One| two', 'One{+?+} two'],
+  ['|One two', 'One two', '{-?-}One two'],
+  ['One two three|', 'One 2 three|', 'One {-two-}{+2+} three?'],
+])('pages that end elsewhere amid the same words are marked: %s, %s', (original, revised, marked) => {
+  const pages = (line: string): WordDocument => {
+    const [first, ...others] = line.split('|').map((text) => paragraphOf(text).children)
+    const pageBreak = (): InlineNode => ({ id: `p${++count}`, type: 'break', breakType: 'page' })
+    const children = [...first!, ...others.flatMap((nodes) => [pageBreak(), ...nodes])]
+    return { ...createBlankDocument(''), blocks: [{ ...paragraphOf(''), children }] }
+  }
+  expect(buildRedlineDocument(pages(original), pages(revised)).document.blocks.map(showBlock)).toEqual([marked])
+})
+
 test('long documents are compared in parts', () => {
   const lines = Array.from({ length: 6000 }, (_, index) => (index % 3 ? `Item ${index}` : ''))
   const revised = lines.flatMap((line, index) =>
