@@ -20,7 +20,7 @@ import { textRoomAt } from './text-room'
 
 /** In points. */
 const LEAST_MARGIN = 1
-const SMALLEST_LETTERS = 0.5
+const SMALLEST_LETTERS = 0.4
 
 /** How much wider the letters may be that other programs have in the place of a font. */
 const OTHER_FONTS = 1.2
