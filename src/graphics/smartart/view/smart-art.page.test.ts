@@ -56,10 +56,10 @@ test('letters go into the new shape, also behind one that has others below it, a
   dialog.unmount()
 })
 
-test('each pasted line is a shape', async () => {
+test.each([[['Text', 'Ship']], [['Text', 'Text', 'Ship']]])('each pasted line is a shape: %s', async (texts) => {
   const { dialog, outline } = edit(
     'default',
-    ['Text', 'Ship'].map((text, index) => ({ id: `${index}`, text })),
+    texts.map((text, index) => ({ id: `${index}`, text })),
   )
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', 'Plan\r\n\r\nBuild\nTest')
