@@ -42,6 +42,7 @@ import {
 import { tags } from '@lezer/highlight'
 import { beginsRightToLeft, RIGHT_TO_LEFT } from '@/text/scripts'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
+import { keepsCursorInSight } from '@/ui/code'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { emphasisWithoutSpaces } from './emphasis'
 import { frontMatterLines } from './front-matter-lines'
@@ -381,6 +382,7 @@ export class SourceView {
           syntaxHighlighting(highlightStyle),
           drawSelection(),
           unspacedWordClicks,
+          keepsCursorInSight,
           dropCursor(),
           highlightActiveLine(),
           highlightActiveLineGutter(),

@@ -38,6 +38,7 @@ import {
 } from '@codemirror/view'
 import { typedAt } from '@/core/host'
 import { unspacedWordClicks, unspacedWordKeys } from '@/text/scripts/view'
+import { keepsCursorInSight } from '@/ui/code'
 import { changedStretch } from './changed-stretch'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
@@ -337,23 +338,6 @@ function selectionFrom(json: unknown): EditorSelection | undefined {
 }
 
 const numbered = [lineNumbers(), foldGutter(), highlightActiveLineGutter()]
-
-/** Whoever writes at the lower edge still sees the line when a message or a panel takes room. */
-const keepsCursorInSight = ViewPlugin.define((view) => {
-  const { scrollDOM } = view
-  let height = scrollDOM.clientHeight
-  const observer = new ResizeObserver(() => {
-    const before = height
-    height = scrollDOM.clientHeight
-    if (height === 0 || height >= before) return
-    const { scrollTop } = scrollDOM
-    const { bottom } = view.lineBlockAt(view.state.selection.main.head)
-    const edge = bottom + view.documentPadding.top
-    if (edge <= scrollTop + before && edge > scrollTop + height) scrollDOM.scrollTop = edge - height
-  })
-  observer.observe(scrollDOM)
-  return { destroy: () => observer.disconnect() }
-})
 
 /**
  * Keeps the place that one went to in sight. In a long text with wrapped lines, the code editor only guesses the

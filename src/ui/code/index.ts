@@ -1,0 +1,1 @@
+export { keepsCursorInSight } from './cursor-in-sight'
