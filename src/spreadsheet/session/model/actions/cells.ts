@@ -106,7 +106,11 @@ export const cellActions = [
     'range.fill',
     'Fill range',
     'Continue the source cells over the target range.',
-    { sheet, sourceRange, targetRange: text('A1-style range to fill; it may include the source.') },
+    {
+      sheet,
+      sourceRange,
+      targetRange: text('A1-style range to fill; it goes on from the source, in its rows or columns.'),
+    },
     {
       options: record(
         'How to fill.',
