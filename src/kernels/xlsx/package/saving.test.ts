@@ -595,15 +595,19 @@ test('rows that were hidden before a filter hid them, too, stay so when it is cl
 
 test('dates that a filter lets through are known in every region, and by other programs', () => {
   const day = (value: number) => ({ value, style: { numberFormat: 'm/d/yyyy' } })
-  const workbook = workbookOf({ A1: 'Day', A2: day(46515), A3: day(46527.5), A4: day(46528), A5: 'open' })
-  const criteria = { values: [46515, 46527.5, 'open'] }
+  const first = { A1: day(46540), A2: day(46515), A3: day(46527.5), A4: day(46528), A5: 'open' }
+  // All days of a month or year stand for the whole of it.
+  const workbook = workbookOf({ ...first, A6: day(46550), A7: day(46560), A8: day(46950) })
+  const criteria = { values: [46515, 46527.5, 'open', 46550, 46560, 46950] }
   change(workbook, { type: 'locale.set', settings: { locale: 'en-GB' } })
-  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A5', column: 0, criteria })
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A8', column: 0, criteria })
   const bytes = workbook.save()
   const part = new TextDecoder().decode(readZip(bytes).get('xl/worksheets/sheet1.xml')!.bytes())
   expect(part.match(/<filters>.*<\/filters>/)?.[0]).toBe(
     '<filters><filter val="open"/><dateGroupItem year="2027" month="5" day="8" dateTimeGrouping="day"/>' +
-      '<dateGroupItem year="2027" month="5" day="20" hour="12" minute="0" second="0" dateTimeGrouping="second"/></filters>',
+      '<dateGroupItem year="2027" month="5" day="20" hour="12" minute="0" second="0" dateTimeGrouping="second"/>' +
+      '<dateGroupItem year="2027" month="6" dateTimeGrouping="month"/>' +
+      '<dateGroupItem year="2028" dateTimeGrouping="year"/></filters>',
   )
   const opened = OpenWorkbook.open(bytes, CLOCK, { locale: 'en-US' })
   expect(opened.introduce().model.worksheets[0]!.autoFilter!.columns[0]).toMatchObject(criteria)

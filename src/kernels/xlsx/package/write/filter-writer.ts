@@ -81,27 +81,58 @@ function shownItems(
   const met = new Set<CellValue>()
   const texts = new Set<string>()
   const moments = new Map<number, Moment>()
+  const leftOut = new Map<number, Moment>()
+  const { dateSystem } = workbook.content.locale
   const add = (value: Scalar, style: number, isDate: boolean) => {
-    const moment = isDate && typeof value === 'number' ? momentOf(value, workbook.content.locale.dateSystem) : undefined
+    const moment = isDate && typeof value === 'number' ? momentOf(value, dateSystem) : undefined
     if (moment) moments.set(value as number, moment)
     else texts.add(formatScalar(workbook, value, style))
   }
+  /** Few styles serve all rows. */
+  const known = new Map<number, boolean>()
+  const isDateStyle = (style: number) => {
+    let isDate = known.get(style)
+    if (isDate === undefined) {
+      isDate = numberKind(workbook.styles.get(style ? style - 1 : 0).numberFormat) === 'date'
+      known.set(style, isDate)
+    }
+    return isDate
+  }
+  const first = area.top + (filter.hasHeader === false ? 0 : 1)
   const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
   for (let row = area.top; row <= last; row++) {
     const value = sheet.cells.value(row, area.left + offset)
     const plain = value instanceof CellError ? value.text : value
-    if (plain === null || !wanted.has(keyOf(plain))) continue
-    met.add(keyOf(plain))
+    if (plain === null) continue
     const style = sheet.cells.style(row, area.left + offset)
-    add(value, style, numberKind(workbook.styles.get(style ? style - 1 : 0).numberFormat) === 'date')
+    const isDate = isDateStyle(style)
+    if (wanted.has(keyOf(plain))) {
+      met.add(keyOf(plain))
+      add(value, style, isDate)
+    } else if (isDate && typeof value === 'number' && !leftOut.has(value) && row >= first) {
+      const moment = momentOf(value, dateSystem)
+      if (moment) leftOut.set(value, moment)
+    }
   }
   // Those that no cell has any more were like the others.
   const areDates = moments.size > 0
   for (const value of values) if (value !== null && !met.has(keyOf(value))) add(value, 0, areDates)
-  return { texts: [...texts], moments: [...moments.values()] }
+  return { texts: [...texts], moments: wholePeriods([...moments.values()], [...leftOut.values()]) }
 }
 
 type Moment = Readonly<Record<string, string | number>>
+
+/** Years and months of which no date is left out stand for all their dates, also for those that come later. */
+function wholePeriods(moments: readonly Moment[], leftOut: readonly Moment[]): Moment[] {
+  const yearOf = ({ year }: Moment): Moment => ({ year: year!, dateTimeGrouping: 'year' })
+  const monthOf = ({ year, month }: Moment): Moment => ({ year: year!, month: month!, dateTimeGrouping: 'month' })
+  const keyOf = (moment: Moment) => Object.values(moment).join(' ')
+  const torn = new Set(leftOut.flatMap((moment) => [keyOf(yearOf(moment)), keyOf(monthOf(moment))]))
+  const found = moments.map(
+    (moment) => [yearOf(moment), monthOf(moment)].find((one) => !torn.has(keyOf(one))) ?? moment,
+  )
+  return [...new Map(found.map((moment) => [keyOf(moment), moment])).values()]
+}
 
 /** A day, or a second of it. */
 function momentOf(serial: number, system: DateSystem): Moment | undefined {
