@@ -154,17 +154,18 @@ function withValues(
     textStyle: inColor(axis.textStyle),
   })
   const isShare = drawing.grouping?.startsWith('percent')
-  /** An axis of values that writes them as the cells of its first series do. */
-  const linked = (axis: RenderAxis): RenderAxis => {
-    if (!axis.numberFormatSourceLinked || !isSame || isShare) return axis
-    const own = drawing.series.findIndex(({ valueAxisId }) => valueAxisId === axis.id)
-    return { ...axis, numberFormat: data[Math.max(0, own)]?.numberFormat }
-  }
   /** Categories come as their cells show them, places as numbers. */
   const placed = (axis: RenderAxis): RenderAxis =>
     axis.numberFormatSourceLinked
       ? { ...axis, numberFormat: isByValue && isSame ? data[0]?.categoryFormat : undefined }
       : axis
+  /** An axis of values that writes them as the cells of its first series do. */
+  const linked = (axis: RenderAxis): RenderAxis => {
+    if (isByValue && (axis.position === 'b' || axis.position === 't')) return placed(axis)
+    if (!axis.numberFormatSourceLinked || !isSame || isShare) return axis
+    const own = drawing.series.findIndex(({ valueAxisId }) => valueAxisId === axis.id)
+    return { ...axis, numberFormat: data[Math.max(0, own)]?.numberFormat }
+  }
   const showsValues = drawing.dataLabels?.showValue === true
   // Labels that were switched on just now have the letters of the axis, as they will when the file is opened again.
   const letters = inColor(drawing.axes?.value?.textStyle ?? drawing.legend?.textStyle)

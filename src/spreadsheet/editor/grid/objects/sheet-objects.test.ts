@@ -54,12 +54,21 @@ test('the axis and the labels of a chart write numbers as the cells do, also aft
     const [chart] = session.getSnapshot().workbook.worksheets[0]!.charts
     const { series } = session.view.getChartData(sheet, chart!.id)
     const { axes, dataLabels } = sheetChartDrawing(chart!, series)
-    return [axes?.value?.numberFormat, dataLabels?.numberFormat]
+    return [axes?.value?.numberFormat, dataLabels?.numberFormat, axes?.secondaryValue?.numberFormat]
   }
   apply({ type: 'chart.create', sheet, range: 'A1:B2', options: { type: 'column', showDataLabels: true } })
-  expect(formats()).toEqual(['"$"#,##0', '"$"#,##0'])
+  expect(formats()).toEqual(['"$"#,##0', '"$"#,##0', undefined])
   apply({ type: 'range.format', sheet, range: 'B1:B2', style: { numberFormat: '0.0%' } })
-  expect(formats()).toEqual(['0.0%', '0.0%'])
+  expect(formats()).toEqual(['0.0%', '0.0%', undefined])
+  // Points stand at numbers in both directions.
+  const cells = [
+    [900, 8],
+    [80, 5],
+  ].map((line) => line.map((value) => ({ value })))
+  apply({ type: 'range.setCells', sheet, range: 'B1:C2', cells })
+  apply({ type: 'chart.delete', sheet, chart: session.getSnapshot().workbook.worksheets[0]!.charts[0]!.id })
+  apply({ type: 'chart.create', sheet, range: 'B1:C2', options: { type: 'scatter' } })
+  expect(formats()).toEqual([undefined, undefined, '0.0%'])
 })
 
 test('labels that are switched on have the letters of the axis', () => {
