@@ -535,7 +535,7 @@ export class MovedPlaces {
     const created = new Set(transaction.intents.flatMap(({ createdBlockIds = [] }) => createdBlockIds))
     for (const id of paragraphsIn(transaction)) if (!created.has(id)) this.know(id, madeUpon, document)
     const intents: Intent[] = []
-    for (const intent of transaction.intents) {
+    for (const [index, intent] of transaction.intents.entries()) {
       const opening = this.paragraphFor(intent, madeUpon, document, !writesOn && intents.length === 0)
       if (opening) {
         for (const id of opening.createdBlockIds!) this.now.set(id, [])
@@ -557,16 +557,16 @@ export class MovedPlaces {
         continue
       }
       const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
-      if (!command) return undefined
-      const whole = withAllCells(intent, madeUpon, document, this.takeParaId)
-      if (!whole) return undefined
-      const moved = command === intent.command ? whole : { ...whole, command }
-      const written = lettersOf(textPutIn(command) ?? '')
-      carryOut(this.old, intent, written)
-      carryOut(this.now, moved, written)
-      if (putsParagraphs(intent)) {
-        this.put = { intent: moved, upon: document, written: putIn(this.old, intent, [madeUpon, madeTo]) }
+      const whole = command && withAllCells(intent, madeUpon, document, this.takeParaId)
+      if (!whole) {
+        // Those that were made after it still count upon it.
+        for (const left of transaction.intents.slice(index)) this.carryOutOld(left, madeUpon, madeTo)
+        return undefined
       }
+      const moved = command === intent.command ? whole : { ...whole, command }
+      const written = this.carryOutOld(intent, madeUpon, madeTo)
+      carryOut(this.now, moved, written)
+      if (putsParagraphs(intent)) this.put = { intent: moved, upon: document, written }
       intents.push(moved)
     }
     // Everything that was to be cut is the other's by now.
@@ -575,6 +575,13 @@ export class MovedPlaces {
     return isSame && intents.every((intent, index) => intent === transaction.intents[index])
       ? transaction
       : { ...transaction, intents }
+  }
+
+  /** Does to the letters what a change has done where it was made. Gives those that it brought. */
+  private carryOutOld(intent: Intent, madeUpon: WordDocument, madeTo: WordDocument): readonly Letter[] {
+    const written = lettersOf(textPutIn(intent.command) ?? '')
+    carryOut(this.old, intent, written)
+    return putsParagraphs(intent) ? putIn(this.old, intent, [madeUpon, madeTo]) : written
   }
 
   /** Whether a paragraph went with all of its letters and its end, so that its place leads into the next text. */
@@ -704,6 +711,14 @@ export class MovedPlaces {
     return offset === place.offset ? place : { ...place, offset }
   }
 
+  /** Where a paragraph ends, behind what the other has written there. */
+  private placeOfMark(position: WordPosition): WordPosition | undefined {
+    const place = this.place(position)
+    const letters = place && this.now.get(place.blockId)
+    if (!letters || letters.slice(place.offset).some(this.isOld)) return place
+    return letters.length === place.offset ? place : { ...place, offset: letters.length }
+  }
+
   private readonly isOld = (letter: Letter): boolean =>
     [...this.old.values()].some((letters) => letters.includes(letter))
 
@@ -753,7 +768,10 @@ export class MovedPlaces {
     if (at) {
       const begins = isFirst && (command.type === 'text.insert' || command.type === 'paragraph.split')
       const isNewLine = begins && command.type === 'paragraph.split'
-      const place = begins ? this.placeBehindOther(at, isNewLine) : this.placeOfNew(at)
+      const found = begins ? this.placeBehindOther(at, isNewLine) : this.placeOfNew(at)
+      const isThere = found && (this.now.has(found.blockId) || findParagraph(document, found.blockId))
+      // What was pasted may have been cut before: it stands nowhere else.
+      const place = command.type === 'fragment.insert' && !isThere ? placeNear(at, madeUpon, document) : found
       return place && (place === at ? command : ({ ...command, at: place } as DocxCommand))
     }
     if (selection) {
@@ -768,6 +786,9 @@ export class MovedPlaces {
     if (isDeletion) {
       const old = lettersIn(this.old, range, madeUpon, document, this.whole)
       const left = lettersIn(this.now, next, document, madeUpon, this.whole)
+      const isEmpty = next.anchor.blockId === next.focus.blockId && next.anchor.offset === next.focus.offset
+      // The other has deleted the same.
+      if (old?.length && isEmpty) return { ...command, range: next } as DocxCommand
       if (!old || !left?.length || !left.every((letter) => old.includes(letter))) {
         // Only the mark between two paragraphs was to go.
         if (old?.length !== 0 || left?.length !== 0) return undefined
@@ -845,8 +866,14 @@ export class MovedPlaces {
   /** The paragraph is joined to the one that stands before it by now, such as the rest of a paragraph that was split. */
   private mergeNow(command: DocxCommand<'paragraph.merge'>, document: WordDocument): DocxCommand | undefined {
     const ids = paragraphsOf(document).map(({ id }) => id)
-    const firstBlockId = ids[ids.indexOf(command.secondBlockId) - 1]
+    const place = ids.indexOf(command.secondBlockId)
+    const firstBlockId = ids[place - 1]
     if (firstBlockId === command.firstBlockId) return command
+    if (place < 0) {
+      // The other has joined them, too.
+      const end = this.place({ blockId: command.firstBlockId, offset: Infinity })
+      return end && { type: 'text.delete', range: { anchor: end, focus: end } }
+    }
     return firstBlockId !== undefined && this.now.has(firstBlockId) ? { ...command, firstBlockId } : undefined
   }
 
@@ -878,8 +905,15 @@ export class MovedPlaces {
     const first = isEmpty ? undefined : this.old.get(start.blockId)?.[start.offset]
     const found = first && this.find(first, start.blockId)
     const isThere = found?.id === start.blockId && found.index === start.offset
+    const isMark = !isEmpty && start.offset === this.old.get(start.blockId)?.length
     const from =
-      found && !isThere ? { ...start, blockId: found.id, offset: found.index } : isThere ? start : this.place(start)
+      found && !isThere
+        ? { ...start, blockId: found.id, offset: found.index }
+        : isThere
+          ? start
+          : isMark
+            ? this.placeOfMark(start)
+            : this.place(start)
     const to = this.place(end)
     if (!from || !to) return undefined
     if (from === start && to === end) return range
@@ -891,6 +925,16 @@ const endOf = (paragraph: ParagraphBlock): WordPosition => ({
   blockId: paragraph.id,
   offset: paragraphText(paragraph).length,
 })
+
+/** Behind what stood before a paragraph that is gone, or else before what followed it. */
+function placeNear({ blockId }: WordPosition, before: WordDocument, document: WordDocument): WordPosition | undefined {
+  const ids = paragraphsOf(before).map(({ id }) => id)
+  const place = ids.indexOf(blockId)
+  const previous = ids.slice(0, place + 1).findLast((id) => findParagraph(document, id))
+  if (previous !== undefined) return endOf(findParagraph(document, previous)!)
+  const next = ids.slice(place + 1).find((id) => findParagraph(document, id))
+  return next === undefined ? undefined : { blockId: next, offset: 0 }
+}
 
 function runsForward({ anchor, focus }: TextRange, document: WordDocument): boolean {
   if (anchor.blockId === focus.blockId) return anchor.offset <= focus.offset

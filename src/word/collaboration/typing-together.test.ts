@@ -658,7 +658,7 @@ test.each<[string, Deed, Deed, readonly string[]]>([
     'lines from behind words that somebody else has written',
     writes([0, 4], 'Tram '),
     moves([0, 4], [2, 0], [0, 8]),
-    ['Bus Tram ', 'Car ', 'am1 am2 ', ''],
+    ['Bus Tram Car ', 'am1 am2 ', ''],
   ],
   [
     'a paragraph of which somebody else has moved the end',
