@@ -144,6 +144,8 @@ function decideInlines(nodes: readonly InlineNode[], decision: Decision): readon
     const next = decideInlines(children, decision)
     if (next === children) return [node]
     isChanged = true
+    // Marks of comments alone are no link: what is written there next would become one.
+    if (node.type === 'hyperlink' && hasVisibleContent(children) && !hasVisibleContent(next)) return next
     const isGone = next.length === 0 && (node.type === 'hyperlink' || node.type === 'revision' || node.type === 'field')
     return isGone ? [] : [{ ...node, children: next } as InlineNode]
   })

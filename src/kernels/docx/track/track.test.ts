@@ -680,6 +680,14 @@ test('words that one person wrote, another struck in part and the first deletes 
   expect(paragraphsOf(kernel.document)[0]!.children).toMatchObject([{ type: 'text', text: 'Due in 30 days.' }])
 })
 
+test('a new link in which somebody has commented a word leaves none behind once it is rejected', () => {
+  const kernel = openDocument(body('See '))
+  run(kernel, { type: 'link.add', range: range(kernel, 0, 4, 0, 4), url: 'a.test' }, { intents: [{ tracked: true }] })
+  run(kernel, { type: 'comment.add', range: range(kernel, 0, 6, 0, 10), text: 'Right?' })
+  run(kernel, { type: 'revision.reject' })
+  expect(paragraphsOf(kernel.document)[0]!.children.map(({ type }) => type)).not.toContain('hyperlink')
+})
+
 test('a clause that is put into a line of the same list is no change of format, whatever number that had', () => {
   const kernel = openDocument(body('One', 'Two', ''))
   run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format: { listType: 'multilevel' } })
