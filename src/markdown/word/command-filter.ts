@@ -229,10 +229,12 @@ function listsInCell(document: WordDocument, command: DocxCommand): DocxCommand 
   const written = blocks.map((block, index) => {
     if (block.type !== 'paragraph') return block
     const mark = markOf({ ...block.format }, index)
-    if (mark) return withWrittenMark(block, mark)
-    const { numbering: _, listId: __, listLevel: ___, sourceType, ...paragraph } = block
-    const { listType: ____, listLevel: _____, ...format } = block.format
-    return { ...paragraph, ...(sourceType && !isListText(block) && { sourceType }), format }
+    // Nor are there headings, quotes and code.
+    const plain = { ...block, styleId: markdownStyleIds.normal }
+    if (mark) return withWrittenMark(plain, mark)
+    const { numbering: _, listId: __, listLevel: ___, sourceType: ____, ...paragraph } = plain
+    const { listType: _____, listLevel: ______, ...format } = block.format
+    return { ...paragraph, format }
   })
   return { ...command, fragment: { ...command.fragment, blocks: written } }
 }
