@@ -694,7 +694,8 @@ export function useDeckClipboard(
     const place = insert.freePlace(['obj', 'tbl'])
     if (!place) {
       const y = belowOthers(ROW_HEIGHT * cells.length)
-      return insert.add(tableActions(slideId, shown, widths, y === undefined ? {} : { y }, { style, isRightToLeft }))
+      const table = tableActions(slideId, shown, widths, y === undefined ? {} : { y }, { style, isRightToLeft })
+      return insert.add(withClearing(slideId, table))
     }
     const { placeholderId, box } = place
     const room = { x: box.x, y: box.y, width: box.width, placeholderId }
@@ -708,6 +709,12 @@ export function useDeckClipboard(
   function withClearing(slideId: string, pasted: readonly EditorAction[]): readonly EditorAction[] {
     const boxes = pasted.flatMap((action): readonly Box[] => {
       if (action.type === 'addSmartArt') return [{ x: 0, y: 0, width: 0, height: 0, ...action }]
+      if (action.type === 'addTable') {
+        const { width = 0, height = 0 } = action
+        const { width: across, height: down } = deck.document.value!.slideSize
+        const { x = (across - width) / 2, y = (down - height) / 2 } = action
+        return [{ x, y, width, height }]
+      }
       if (action.type !== 'pasteElements') return []
       const { elements, offsetX = 0, offsetY = 0 } = action
       const free = elements.filter(({ placeholder }) => !placeholder).map((one) => outerBox(frameOf(one)))
