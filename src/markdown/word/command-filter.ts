@@ -31,7 +31,7 @@ import {
   withWrittenSymbols,
 } from '@/word/model'
 import { writeMath } from '../model'
-import { isListText, moveItems, outerLevelOf } from './list-items'
+import { moveItems, outerLevelOf } from './list-items'
 import { pasteIntoTable } from './pasted-cells'
 import {
   cellFormat,
