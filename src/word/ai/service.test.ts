@@ -102,23 +102,29 @@ test('pages are written from templates and forms filled by the names of their va
     ],
   }
   const paragraph = (text: string, more: object = {}) => ({ type: 'paragraph', runs: [{ text }], ...more })
-  await write({
+  const letter = await write({
     type: 'template.instantiate',
     clientKey: 'letter',
     model: {
       section: { pageSize: { width: 800, height: 600 } },
-      blocks: [paragraph('Dear {{id}}'), paragraph('Paid', { condition: 'paid' }), form],
+      blocks: [
+        paragraph('Dear {{id}}'),
+        paragraph('Paid {{sum}}', { condition: 'paid' }),
+        form,
+        paragraph('{{sender}}'),
+      ],
     },
     bindings: { id: 'p1' },
     conditions: { paid: false },
   })
+  expect(letter.notes).toEqual([expect.stringMatching(/: \{\{sender\}\}\.$/)])
   const filled = await write({
     type: 'form.applyValues',
     tableKey: 'form',
     values: { name: 'Ann', city: 'Rome', age: 7 },
   })
   expect(filled.notes).toEqual(['The form has no cell for age. It shows name, city.'])
-  expect(texts()).toEqual(['One', 'Dear p1', 'Name', 'Ann', 'Rome', ''])
+  expect(texts()).toEqual(['One', 'Dear p1', 'Name', 'Ann', 'Rome', '{{sender}}'])
   expect(controller.getDocument().sections[1]!.pageSize).toEqual({ width: 800, height: 600 })
 })
 

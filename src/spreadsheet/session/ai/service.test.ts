@@ -324,6 +324,23 @@ test('rules take days, words and cells as callers write them', async () => {
   expect(session.view.state.definedNames).toMatchObject([{ formula: '=Sheet1!$D$1*2' }])
 })
 
+test('a format of words would hide the numbers, and a comment without any says nothing', async () => {
+  const { run, session } = open({}, { A1: 650 })
+  const format = (numberFormat: string) => ({
+    type: 'range.format',
+    sheet: 'Sheet1',
+    range: 'A1',
+    style: { numberFormat },
+  })
+  for (const code of ['currency', 'short date', 'EUR', '2']) {
+    await expect(run(format(code))).rejects.toThrow('style.numberFormat: cells would show')
+  }
+  const comment = { type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: ' ' }
+  await expect(run(comment)).rejects.toThrow('a comment needs words')
+  expect(session.view.sheet('Sheet1').threadedComments).toEqual([])
+  await run(...['General', '@', ';;;', '"free"', '#,##0 kr', 'd mmm', '[h]:mm'].map(format))
+})
+
 test('headings are sorted into the numbers below them only when the caller says so', async () => {
   const { run, session } = open({}, { A1: 'Item', B1: 'Price', A2: 'Bus', B2: 9, A3: 'Hall', B3: 4 })
   const sort = { type: 'range.sort', sheet: 'Sheet1', range: 'A1:B3', keys: [{ column: 1, direction: 'ascending' }] }

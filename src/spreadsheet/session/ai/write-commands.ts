@@ -2,6 +2,7 @@ import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core
 import { picturePixels } from '@/graphics/pictures/view'
 import { parseDataUrl, toDataUrl } from '@/ooxml'
 import { visibleSchema } from '@/schema'
+import { completeFormatCode } from '@/text/numbers'
 import { SpreadsheetAiError } from '../errors'
 import {
   type CellRange,
@@ -256,6 +257,28 @@ function assertFormulasAreMeant(command: AiCommandInput, commandIndex: number): 
   })
 }
 
+/** What a format says of its own accord: quoted words, signs after a backslash, and colours. */
+const OWN_WORDS = /"[^"]*"|\\.|\[[^\]]*\]/g
+
+/** "currency" is a word to a format: every amount would show it instead of itself. */
+function assertNumberFormatsShow(value: unknown, path: string, commandIndex: number): void {
+  if (typeof value !== 'object' || value === null) return
+  for (const [key, one] of Object.entries(value)) {
+    const place = Array.isArray(value) ? `${path}[${key}]` : `${path}.${key}`
+    if (key !== 'numberFormat' || typeof one !== 'string') {
+      assertNumberFormatsShow(one, place, commandIndex)
+      continue
+    }
+    const isOfWords = /[\p{L}\d]/u.test(one.replace(OWN_WORDS, ''))
+    if (!isOfWords || /[0#?@a-z]/i.test(completeFormatCode(one).replace(OWN_WORDS, ''))) continue
+    throw new SpreadsheetAiError(
+      'InvalidArgument',
+      `${place}: cells would show ${JSON.stringify(one)} instead of their numbers. Codes are such as "#,##0.00 €", "0%", "dd/mm/yyyy", "hh:mm" and "@" for text; words that are meant stand in quotes within the code.`,
+      { commandIndex, path: place },
+    )
+  }
+}
+
 const BUILT_IN_TABLE_STYLE = /^TableStyle(?:Light(?:[1-9]|1\d|2[01])|Medium(?:[1-9]|1\d|2[0-8])|Dark(?:[1-9]|1[01]))$/i
 
 /** A table of a style that doesn't exist would look like none. Files may bring styles of their own, which their tables name. */
@@ -282,6 +305,12 @@ async function shownPicture(data: unknown): Promise<unknown> {
   return picture === drawing ? data : toDataUrl(new Uint8Array(await picture.arrayBuffer()), picture.type)
 }
 
+function assertWords(text: unknown, commandIndex: number): void {
+  if (String(text).trim()) return
+  const path = `commands[${commandIndex}].text`
+  throw new SpreadsheetAiError('InvalidArgument', `${path}: a comment needs words.`, { commandIndex, path })
+}
+
 /** Turns a caller's command into the action that is applied. */
 export async function prepareAiWriteAction(
   command: AiCommandInput,
@@ -305,9 +334,14 @@ export async function prepareAiWriteAction(
   const action = (fields: Readonly<Record<string, unknown>>) =>
     ({ ...command, ...fields }) as unknown as SpreadsheetAction
   assertFormulasAreMeant(command, commandIndex)
+  assertNumberFormatsShow(command, `commands[${commandIndex}]`, commandIndex)
   switch (command.type) {
     case 'comment.add':
+      assertWords(command.text, commandIndex)
       return action({ author: actor })
+    case 'comment.update':
+      assertWords(command.text, commandIndex)
+      return action({})
     case 'drawing.image.add': {
       const { path, ...image } = command
       return { ...image, data: await resolvePicture(path) } as unknown as SpreadsheetAction

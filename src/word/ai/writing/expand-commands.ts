@@ -662,6 +662,19 @@ function noteMissingAuthors({ document, notes }: Expansion, { authors }: DocxCom
   )
 }
 
+/** Letters shouldn't go out to "Dear {{name}}". */
+function noteOpenPlaces({ notes }: Expansion, command: Command): void {
+  const { blocks = [] } = command['model'] as { readonly blocks?: readonly Readonly<Record<string, unknown>>[] }
+  const [bindings, conditions] = [command['bindings'] ?? {}, command['conditions'] ?? {}] as Record<string, unknown>[]
+  const shown = blocks.filter(({ condition, clientKey }) => conditions![String(condition ?? clientKey)] !== false)
+  const places = JSON.stringify(shown).matchAll(/\{\{\s*([\w.:-]+)\s*\}\}/g)
+  const open = [...new Set([...places].map(([, name]) => name!))].filter((name) => bindings![name] === undefined)
+  if (open.length === 0) return
+  notes.push(
+    `Without a value in bindings, so that the text shows them as they stand: ${open.map((name) => `{{${name}}}`).join(', ')}.`,
+  )
+}
+
 function editNote({ footnotes, endnotes }: WordDocument, command: Command): DocxCommand {
   const { body, ...rest } = saying(command) as unknown as DocxCommand<'footnote.edit'> & { readonly endnoteId?: string }
   const known = [...footnotes, ...endnotes].find(({ id }) => id === (rest.footnoteId ?? rest.endnoteId))
@@ -783,8 +796,10 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return [
         { ...command, model: tableOf(withoutNullFormats(command['model']) as WrittenTable) } as unknown as DocxCommand,
       ]
-    case 'page.setModel':
     case 'template.instantiate':
+      noteOpenPlaces(expansion, command)
+    // falls through
+    case 'page.setModel':
       return [{ ...command, model: pageOf(command['model']) } as unknown as DocxCommand]
     case 'drawing.canvas.fit':
       return [{ padding: 1, ...command } as unknown as DocxCommand]
