@@ -566,7 +566,10 @@ function build(
     writeCell(context, sheet, row, left + 1, choice)
   })
   for (const area of areas) workbook.dirty.addArea(sheet.key, area)
-  if (isKept && output0) followRules(context, sheet, output0, output, layout)
+  const hasSameTotals =
+    before?.showRowGrandTotals === next.showRowGrandTotals &&
+    before.showColumnGrandTotals === next.showColumnGrandTotals
+  if (isSameSheet && output0 && hasSameTotals) followRules(context, sheet, output0, output, layout)
   const list = sheet.settings.pivotTables
   const isKnown = list.some(({ id }) => id === next.id)
   context.set(sheet, { pivotTables: isKnown ? list.map((one) => (one.id === next.id ? next : one)) : [...list, next] })
@@ -635,20 +638,20 @@ function rebuild(
 
 /** Colours by rule, too, stay with the totals, and those that go up to the last item take in new ones. */
 function followRules(context: ActionContext, sheet: Sheet, before: Area, after: Area, layout: PivotLayout): void {
-  if (before.top !== after.top || before.left !== after.left) return
+  const [down, across] = [after.top - before.top, after.left - before.left]
   const placeOf = (lines: readonly { readonly kind: string }[], old: number, next: number) => {
     const end = lastItem(lines, old)
     return (first: number, last: number) =>
       [first > end ? first + next - old : first, last >= end ? last + next - old : last] as const
   }
-  const rowsOf = placeOf(layout.lines, before.bottom, after.bottom)
-  const columnsOf = placeOf(layout.columns, before.right, after.right)
+  const rowsOf = placeOf(layout.lines, before.bottom + down, after.bottom)
+  const columnsOf = placeOf(layout.columns, before.right + across, after.right)
   const rules = sheet.settings.conditionalFormatting.map((rule) => {
     const ranges = rule.ranges.map((range) => {
       const area = parseArea(range)
       if (!area || !encloses(before, area)) return range
-      const [top, bottom] = rowsOf(area.top, area.bottom)
-      const [left, right] = columnsOf(area.left, area.right)
+      const [top, bottom] = rowsOf(area.top + down, area.bottom + down)
+      const [left, right] = columnsOf(area.left + across, area.right + across)
       // A rule whose items are all filtered out keeps its place until they come back.
       return top > bottom || left > right ? range : areaName({ top, left, bottom, right })
     })

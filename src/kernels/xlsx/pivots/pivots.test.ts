@@ -477,6 +477,13 @@ test('the looks of a pivot table stay with its totals, however many items it has
   )
   expect([isBold(`F${last - 1}`), isBold(`F${last}`)]).toEqual([false, true])
   expect(coloured()).toEqual([[`G2:G${last - 1}`]])
+  // Colours by rule go along to another place, and are for all items there.
+  const patch = { destination: { sheetId: sheet, address: 'H3' }, rowFields: ['Kind'] }
+  change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch })
+  expect([workbook.introduce().model.worksheets[0]!.pivotTables[0]!.outputRange, coloured()]).toEqual([
+    'H3:I6',
+    [['I4:I5']],
+  ])
 })
 
 test('values of a new item look like the same values of the last one', () => {
