@@ -334,6 +334,7 @@ test('a pivot table can be given the cells of another sheet, and one that is put
     actions: [
       { type: 'sheet.duplicate', sheet: 'sheet-1' },
       { type: 'sheet.rename', sheet: 'sheet-2', name: 'Next year' },
+      { type: 'table.create', sheet: 'sheet-2', range: 'A1:C3', options: { name: 'Sales2' } },
       { type: 'sheet.activate', sheet: 'sheet-1' },
     ],
   })
@@ -344,9 +345,11 @@ test('a pivot table can be given the cells of another sheet, and one that is put
   const cells = dialog().getByRole('textbox', { name: 'Cells', exact: true })
   await cells.fill('Last year!A1:C3')
   await expect.element(inDialog('Apply')).toBeDisabled()
-  await cells.fill("'Next year'!A1:C3")
+  await cells.fill("'Next year'!A1:C2")
+  await expect.element(inDialog('Apply')).toBeEnabled()
+  await cells.fill('sales2')
   await inDialog('Apply').click()
-  await expect.poll(() => pivotTables()[0]![0]!.source.sheetId).toBe('sheet-2')
+  await expect.poll(() => pivotTables()[0]![0]!.source).toMatchObject({ sheetId: 'sheet-2', range: 'A1:C3' })
 
   wrapper!.vm.focusRange('A2')
   await page.getByRole('tab', { name: 'Insert', exact: true }).click()
