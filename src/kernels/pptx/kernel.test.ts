@@ -2831,10 +2831,20 @@ test('what is written on a new slide can be read on a panel of its layout that s
   deck.run({ type: 'restyleDeck', theme, keepLegible: true }, { type: 'createSlide', id: '300', layoutId })
   const places = deck.model.slides.find(({ id }) => id === '300')!.elements.filter(({ placeholder }) => placeholder)
   const text = 'Bees'
-  deck.run(...places.map(({ id }) => ({ type: 'rewriteSlideText', slideId: '300', elementId: id, text }) as const))
+  deck.run(...places.map(({ id }) => ({ type: 'rewriteSlideText', slideId: '300', elementId: id, text }) as const), {
+    type: 'addTextBox',
+    slideId: '300',
+    text,
+  })
   const { elements } = deck.saved().model.slides.find(({ id }) => id === '300')!
   const letters = elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.flatMap(({ runs }) => runs) : []))
   expect(new Set(letters.map(({ color }) => color))).toEqual(new Set(['#111827']))
+  deck.run({ ...chart, slideId: '300' })
+  const drawn = deck
+    .saved()
+    .model.slides.find(({ id }) => id === '300')!
+    .elements.at(-1)
+  expect(drawn).toMatchObject({ chart: { legend: { textStyle: { color: '#111827' } } } })
 })
 
 test('texts can be read on the dark ground of their layout, also new ones, in another theme and back on a light one', () => {

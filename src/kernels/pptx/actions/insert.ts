@@ -25,13 +25,14 @@ import { withSeenParts } from '../edit/chart-letters'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
-import { groundOf, styleOnGround } from '../edit/legible'
+import { styleOnGround } from '../edit/legible'
 import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placeholders'
 import { keepReadable } from '../edit/readable'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isAnswer, isStepEffect, startsByItself, withNewAnimations } from '../edit/timeline'
 import { ungrouped } from '../edit/stacking'
+import { groundAt } from '../edit/words-ground'
 import { readChartMarkup } from '../read/chart'
 import { builtInTableStyle } from '../read/table-style'
 import type { ActionTable } from './action'
@@ -132,10 +133,11 @@ export const insertActions: ActionTable = {
   addTextBox(edit, action) {
     const { slideId, text = '', fontFamily, fontSize, color } = action
     const fields = { ...(fontFamily && { fontFamily }), ...(fontSize && { fontSize }), ...(color && { color }) }
-    const usual = styleOnGround(plainRunStyle(edit.deck), groundOf(edit.slide(slideId)), edit.deck.theme)
-    const style = styledRun(usual, fields, edit.deck)
+    const base = newBase(edit, slideId, action, [360, 48], 'TextBox')
+    const ground = groundAt(edit.deck, edit.slide(slideId), base)
+    const style = styledRun(styleOnGround(plainRunStyle(edit.deck), ground, edit.deck.theme), fields, edit.deck)
     add(edit, slideId, {
-      ...newBase(edit, slideId, action, [360, 48], 'TextBox'),
+      ...base,
       type: 'text',
       isTextBox: true,
       padding: { left: 9.6, top: 4.8, right: 9.6, bottom: 4.8 },
@@ -258,7 +260,9 @@ export const insertActions: ActionTable = {
       const { hasCustomPrompt: ___, ...placeholder } =
         places.get(element)?.place.placeholder ?? ((fromThisDeck && unusedPlaceholder(slide, element)) || { type: '' })
       const free = { ...rest, ...(placeholder.type && { placeholder }) } as PptxElement
-      const here = fromThisDeck ? free : withChartRecord(foreign(free, edit.deck), groundOf(slide), edit)
+      const here = fromThisDeck
+        ? free
+        : withChartRecord(foreign(free, edit.deck), groundAt(edit.deck, slide, free), edit)
       // Slides of another master have other colours and fonts under the same names.
       return theme && masters.length > 1 ? retheme(here, theme) : here
     })

@@ -10,8 +10,8 @@ import { type PptxDiagramElement, type PptxElement, type PptxRect, themeColorDig
 import { seenAccents, withChartMarkup, withSeenParts } from '../edit/chart-letters'
 import type { DeckEdit } from '../edit/deck-edit'
 import { coveringCrop } from '../edit/filled-places'
-import { groundOf } from '../edit/legible'
 import { inTheme, withFields } from '../edit/themed'
+import { groundAt } from '../edit/words-ground'
 import { diagramColors } from '../read/diagram'
 import { isAsDrawn, isWrittenAsDrawn, withNewTexts, withOldContent, withOldLooks } from '../smart-art/kept-shapes'
 import { drawnDiagram, scopeOnGround } from '../smart-art/slide-diagram'
@@ -78,7 +78,11 @@ export const objectActions: ActionTable = {
     }
     const chartXml = attemptChart(() => newChartMarkup(plan, CHART_TEXT_SIZE))
     const chart = withChartMarkup({ ...base, type: 'chart' }, chartXml, edit)
-    edit.run({ type: 'addElement', slideId, element: withSeenParts(chart, groundOf(edit.slide(slideId)), edit) })
+    edit.run({
+      type: 'addElement',
+      slideId,
+      element: withSeenParts(chart, groundAt(edit.deck, edit.slide(slideId), base), edit),
+    })
   },
 
   replaceChartData(edit, action) {
@@ -96,7 +100,9 @@ export const objectActions: ActionTable = {
     // Fewer or more series are written anew, and would lose the categories that nobody meant to change.
     const categories = action.categories ?? (series.length === before.length ? undefined : before[0]?.categories)
     const isSeen =
-      element.type === 'chart' ? seenAccents(element, groundOf(edit.slide(action.slideId)), edit) : undefined
+      element.type === 'chart'
+        ? seenAccents(element, groundAt(edit.deck, edit.slide(action.slideId), element), edit)
+        : undefined
     editChart(edit, action.slideId, action.elementId, (chart) => {
       chart.replaceData({ ...action, ...(categories && { categories }), series }, isSeen)
       if (action.title !== undefined) chart.setTitle(action.title || null)
@@ -115,7 +121,7 @@ export const objectActions: ActionTable = {
     const { slideId, layout, items, appearance } = action
     const base = newBase(edit, slideId, action, [640, 400], 'Diagram', ['obj', 'dgm'])
     const request: SmartArtRequest = { layout, ...(items && { items }), ...(appearance && { appearance }) }
-    const scope = scopeOnGround(edit.deck, groundOf(edit.slide(slideId)))
+    const scope = scopeOnGround(edit.deck, groundAt(edit.deck, edit.slide(slideId), base))
     try {
       const {
         data,
@@ -136,7 +142,7 @@ export const objectActions: ActionTable = {
   updateSmartArt(edit, { slideId, elementId, operation }) {
     const element = diagramOf(edit, slideId, elementId)
     const art = { data: element.diagram!, layout: element.diagramLayout ?? {}, appearance: element.appearance ?? {} }
-    const scope = scopeOnGround(edit.deck, groundOf(edit.slide(slideId)))
+    const scope = scopeOnGround(edit.deck, groundAt(edit.deck, edit.slide(slideId), element))
     try {
       const colors = diagramColors(scope)
       const { data, layout, appearance, structureChanged } = applyDrawingmlSmartArtOperation(

@@ -2,6 +2,7 @@ import { type PictureTones } from '@/graphics/pictures'
 import {
   boxOfWords,
   isElementHidden,
+  isInheritedProjection,
   isUnder,
   middleOfWords,
   type PptxDocument,
@@ -136,4 +137,15 @@ export function groundUnder(
     .map((one) => paintOf(one, element, tonesOf))
   const found = own ?? painted.findLast((one) => one !== undefined) ?? groundBehind(deck, slide, element, tonesOf)
   return found === UNKNOWN ? undefined : found
+}
+
+/**
+ * The one colour that something new will stand on: that of a panel or band of the layout, else the slide's. What else lies
+ * there may go away from below it.
+ */
+export function groundAt(deck: PptxDocument, slide: PptxSlide, { x, y, width, height }: Box): string | undefined {
+  const probe: PptxElement = { id: '', type: 'shape', x, y, width, height }
+  const elements = [...slide.elements.filter(isInheritedProjection), probe]
+  const ground = groundUnder(deck, { ...slide, elements }, probe)
+  return typeof ground === 'string' ? ground : groundOf(slide)
 }

@@ -1,7 +1,8 @@
 import { rethemedSmartArtAppearance } from '@/graphics/smartart'
 import type { PptxDiagramElement, PptxDocument, PptxElement, PptxSlide, PptxTheme } from '@/presentation/model'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
-import { groundOf, styleOnGround } from '../edit/legible'
+import { styleOnGround } from '../edit/legible'
+import { groundAt } from '../edit/words-ground'
 import { fittedDiagram } from '../edit/scaled'
 import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
@@ -59,7 +60,7 @@ export function resizedDiagram(
   const fitted = fittedDiagram(diagram, before)
   const { diagramDrawingElements: shapes = [] } = before
   if (fitted === diagram || !before.diagram) return fitted
-  const scope = scopeOnGround(deck, groundOf(slide))
+  const scope = scopeOnGround(deck, groundAt(deck, slide, before))
   const drawn = drawnDiagram(before, scope)
   return isAsDrawn(shapes, drawn)
     ? { ...diagram, diagramDrawingElements: withOldLooks(drawnDiagram(diagram, scope), shapes, drawn) }
