@@ -84,11 +84,17 @@ export function asMeant(
     }
     case 'hyperlink.set': {
       const { hyperlink } = action
-      return hyperlink ? { ...action, hyperlink: linkOf(hyperlink, view, refuse) } : action
+      return hyperlink ? { ...action, hyperlink: linkOf(hyperlink, view, batch, refuse) } : action
     }
     case 'cell.set': {
       const { hyperlink } = action.cell
-      return hyperlink ? { ...action, cell: { ...action.cell, hyperlink: linkOf(hyperlink, view, refuse) } } : action
+      if (!hyperlink) return action
+      return { ...action, cell: { ...action.cell, hyperlink: linkOf(hyperlink, view, batch, refuse) } }
+    }
+    case 'headerFooter.set': {
+      const given = Object.entries(action.value)
+      const value = given.map(([name, one]) => [name, typeof one === 'string' ? withPageCodes(one) : one])
+      return { ...action, value: Object.fromEntries(value) }
     }
     case 'range.sort': {
       const headings = action.hasHeader === undefined && headingsOver(view, action.sheet, action.range)
@@ -104,6 +110,7 @@ export function asMeant(
 function linkOf(
   link: CellHyperlink,
   view: WorkbookModel,
+  batch: readonly SpreadsheetAction[],
   refuse: (field: string, message: string) => never,
 ): CellHyperlink {
   const { target, location } = link
@@ -114,13 +121,36 @@ function linkOf(
     sheet ||
     /!|^\$?[A-Z]{1,3}\$?\d+/i.test(place) ||
     view.state.definedNames.some(({ name }) => name.toLowerCase() === place.toLowerCase())
-  if (!isPlace && !target) refuse('hyperlink.location', `is no place of the workbook. Name cells, such as Sheet1!A1.`)
+  const named = place?.match(/^(?:'((?:[^']|'')+)'|([^'![\]]+))!/)
+  const name = (named?.[1]?.replaceAll("''", "'") ?? named?.[2])?.toLowerCase()
+  const isKnown =
+    view.state.worksheets.some((one) => one.name.toLowerCase() === name) ||
+    batch.some(({ type }) => /^sheet\.(?:add|duplicate|rename)$/.test(type))
+  if (name && !target && !isKnown) refuse('hyperlink.location', 'names a sheet that the workbook lacks')
+  if (!isPlace && !target) refuse('hyperlink.location', 'is no place of the workbook. Name cells, such as Sheet1!A1.')
   return {
     ...link,
     ...(target && { target: fullAddress(target) }),
     ...(place && { location: sheet ? `'${sheet.name.replaceAll("'", "''")}'!A1` : place }),
   }
 }
+
+const PAGE_CODES: Readonly<Record<string, string>> = {
+  page: '&P',
+  pages: '&N',
+  numpages: '&N',
+  date: '&D',
+  time: '&T',
+  tab: '&A',
+  file: '&F',
+  path: '&Z',
+}
+
+/** Page numbers as other programs show them while one writes, and as documents have them; "&" alone is a sign. */
+const withPageCodes = (text: string) =>
+  text
+    .replace(/&\[(\w+)\]|\{\{(\w+)\}\}/g, (found, code, field) => PAGE_CODES[(code ?? field).toLowerCase()] ?? found)
+    .replace(/&(.?)/gs, (found, next) => (/[&"\w]/.test(next) ? found : `&&${next}`))
 
 const isRange = (operator?: string) => operator === 'between' || operator === 'notBetween'
 const isFormula = (source: string) => /^\s*[="]/.test(source)

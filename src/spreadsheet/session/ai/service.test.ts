@@ -341,6 +341,16 @@ test('a format of words would hide the numbers, and a comment without any says n
   await run(...['General', '@', ';;;', '"free"', '#,##0 kr', 'd mmm', '[h]:mm'].map(format))
 })
 
+test('headers take page numbers and signs as callers write them', async () => {
+  const { run, session } = open()
+  const value = { oddHeader: '&LSales & more&R&[Page] of {{NUMPAGES}}', oddFooter: 'A && B &"Arial,Bold"&12&D &' }
+  await run({ type: 'headerFooter.set', sheet: 'Sheet1', value })
+  expect(session.view.sheet('Sheet1').headerFooter).toMatchObject({
+    oddHeader: '&LSales && more&R&P of &N',
+    oddFooter: 'A && B &"Arial,Bold"&12&D &&',
+  })
+})
+
 test('headings are sorted into the numbers below them only when the caller says so', async () => {
   const { run, session } = open({}, { A1: 'Item', B1: 'Price', A2: 'Bus', B2: 9, A3: 'Hall', B3: 4 })
   const sort = { type: 'range.sort', sheet: 'Sheet1', range: 'A1:B3', keys: [{ column: 1, direction: 'ascending' }] }
@@ -353,6 +363,7 @@ test('links of cells lead to pages and sheets as callers name them', async () =>
   const { run, session } = open({ resourceOptions: { resolveResource: (path: unknown) => path } as never })
   const link = (address: string, hyperlink: object) => ({ type: 'hyperlink.set', sheet: 'Sheet1', address, hyperlink })
   const site = { value: 'Site', hyperlink: { target: 'a@example.com' } }
+  await expect(run(link('A1', { location: "'Old one'!A1" }))).rejects.toThrow('a sheet that the workbook lacks')
   const answer = await run(link('A1', { target: 'www.example.com' }), link('B1', { location: 'sheet1' }), {
     type: 'cell.set',
     sheet: 'Sheet1',
