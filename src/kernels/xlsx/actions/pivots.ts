@@ -299,7 +299,10 @@ export function copyPivots(
   sheet: Sheet,
   key: number,
   tables: readonly SheetTable[],
-): Pick<Sheet['settings'], 'pivotTables' | 'slicers'> {
+): Pick<Sheet['settings'], 'pivotTables' | 'slicers'> & {
+  /** The ids of the copies by those of the copied pivot tables. */
+  readonly copyIds: ReadonlyMap<string, string>
+} {
   const { workbook } = context
   const taken = namesOf(context)
   const sources = new Map(workbook.content.pivotSources)
@@ -340,7 +343,7 @@ export function copyPivots(
     const id = context.newId('slicer')
     return [{ ...slicer, id, name, pivotTable, ...(others.length && { otherPivotTables: others }) }]
   })
-  return { pivotTables, slicers }
+  return { pivotTables, slicers, copyIds }
 }
 
 const slicerNames = ({ workbook }: ActionContext) =>

@@ -54,6 +54,7 @@ export const sheetHandlers: ActionHandlers = {
     for (const table of source.tables) {
       tables.push({ ...table, id: context.newId('table'), name: tableName(context, table.name, tables) })
     }
+    const { copyIds, ...pivots } = copyPivots(context, source, key, tables)
     const copy: Sheet = {
       ...source,
       owner: blank.owner,
@@ -64,12 +65,12 @@ export const sheetHandlers: ActionHandlers = {
       settings: {
         ...settings,
         visibility: 'visible',
-        charts: copyCharts(context, source, blank.name),
+        charts: copyCharts(context, source, blank.name, copyIds),
         drawings: fresh(settings.drawings, 'drawing'),
         dataValidations: fresh(settings.dataValidations, 'validation'),
         conditionalFormatting: fresh(settings.conditionalFormatting, 'cf'),
         threadedComments: copyComments(settings.threadedComments, key),
-        ...copyPivots(context, source, key, tables),
+        ...pivots,
       },
     }
     const { sheets, names } = context.workbook.content
@@ -162,7 +163,13 @@ export const sheetHandlers: ActionHandlers = {
 }
 
 /** Charts over cells of their own sheet show those of the copy. */
-function copyCharts({ workbook, engine, newId }: ActionContext, sheet: Sheet, name: string): ChartRecord[] {
+function copyCharts(
+  { workbook, engine, newId }: ActionContext,
+  sheet: Sheet,
+  name: string,
+  /** Pivot tables of the copy by those that it copies. */
+  pivots: ReadonlyMap<string, string>,
+): ChartRecord[] {
   const change = { type: 'renameSheet', from: sheet.name, to: name } as const
   const place = { sheet: sheet.key, row: 0, column: 0 }
   const follow = <T extends string | undefined>(source: T) =>
@@ -170,10 +177,12 @@ function copyCharts({ workbook, engine, newId }: ActionContext, sheet: Sheet, na
   return sheet.settings.charts.map((chart) => {
     const id = newId('chart')
     workbook.chartOrigins.set(id, workbook.chartOrigins.get(chart.id) ?? chart.id)
-    const { pivotTable: _, ...plain } = chart
+    const { pivotTable: known = '', ...plain } = chart
+    const pivotTable = pivots.get(known)
     return {
       ...plain,
       id,
+      ...(pivotTable && { pivotTable }),
       ...(chart.sourceRange ? { sourceRange: follow(chart.sourceRange) } : {}),
       series: chart.series.map((series) => ({
         ...series,

@@ -497,6 +497,19 @@ test('values of a new item look like the same values of the last one', () => {
   expect(formats.map((style) => style?.numberFormat === '0.0%')).toEqual([true, false, true, false, true, false])
 })
 
+test('a copied sheet has charts of its own pivot tables, also after opening', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' }, { type: 'sheet.duplicate', sheet })
+  const again = OpenWorkbook.open(workbook.save(), CLOCK)
+  for (const one of [workbook, again]) {
+    change(one, { type: 'pivot.update', pivotTable: 'PivotTable2', patch: { rowFields: ['Region', 'Kind'] } })
+    const sources = one.introduce().model.worksheets.map(({ charts }) => charts[0]!.series[0]!.valuesSource)
+    const own = "('Sheet1 (2)'!$G$3:$G$4,'Sheet1 (2)'!$G$6,'Sheet1 (2)'!$G$8)"
+    expect(sources).toEqual(['Sheet1!$G$2:$G$4', own])
+  }
+})
+
 test('a copied sheet has slicers of its own, also after opening', () => {
   const workbook = workbookOf(cellsFrom(rows))
   const kinds = (one: OpenWorkbook) =>
