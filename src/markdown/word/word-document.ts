@@ -211,6 +211,14 @@ const placeOfPaste = (commands: readonly DocxCommand[]): string | undefined =>
     command.type === 'fragment.insert' || command.type === 'text.insertRich' ? [command.at.blockId] : [],
   )[0]
 
+/** The paragraphs of diagrams that are taken out. */
+const diagramsIn = (document: WordDocument, commands: readonly DocxCommand[]): readonly string[] =>
+  commands.flatMap((command) => {
+    const id = command.type === 'text.delete' ? command.range.anchor.blockId : ''
+    const paragraph = findParagraph(document, id)
+    return paragraph && isDiagram(paragraph) ? [id] : []
+  })
+
 /** The blocks on both sides of what goes away. */
 function besideTaken(document: WordDocument, commands: readonly DocxCommand[]): readonly string[] {
   const { blocks } = document
@@ -357,7 +365,9 @@ export class MarkdownWordDocument {
       const leavesPlain = takesWhole(this.document, admitted)
       const left = besideTaken(this.document, admitted)
       const pastedAt = this.indexOf(placeOfPaste(admitted))
+      const movedDiagrams = pastedAt < 0 ? [] : diagramsIn(this.document, admitted)
       this.controller.transact(admitted)
+      this.removeLines(movedDiagrams)
       // What was dragged away leaves a list behind, where the caret isn't any more.
       for (const id of left) if (findTopLevelBlock(this.document, id)) this.settleLists(id)
       if (leavesPlain) this.leavePlain()
@@ -426,6 +436,18 @@ export class MarkdownWordDocument {
       ],
       { continuesStep: true },
     )
+  }
+
+  /** A diagram that was dragged elsewhere leaves no empty line, unless two tables would touch. */
+  private removeLines(ids: readonly string[]): void {
+    const { blocks } = this.document
+    const blockIds = ids.filter((id) => {
+      const index = this.indexOf(id)
+      const [above, line, below] = [blocks[index - 1], blocks[index], blocks[index + 1]]
+      const isEmpty = line?.type === 'paragraph' && isEmptyInlines(line.children)
+      return isEmpty && !!below && !(above?.type === 'table' && below.type === 'table')
+    })
+    if (blockIds.length) this.controller.transact([{ type: 'paragraph.delete', blockIds }], { continuesStep: true })
   }
 
   private settleLists(blockId = this.controller.getSelection()?.focus.blockId ?? ''): void {

@@ -963,6 +963,22 @@ it('settings stay names with values, whatever is done to their table', async () 
   document.close()
 })
 
+it('a diagram that is dragged elsewhere leaves no empty line', async () => {
+  const diagram = '```mermaid\nflowchart TD\nb-->c\n```\n'
+  const { document, blocks, source } = await openToType(`a\n\n${diagram}\nd\n`)
+  const [, moved, last] = blocks() as readonly ParagraphBlock[]
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId: moved!.id, offset }))
+  const fragment = { version: 1, blocks: [{ ...moved!, id: 'new' }] } as const
+  document.write([
+    { type: 'fragment.insert', at: { blockId: last!.id, offset: 1 }, fragment },
+    { type: 'text.delete', range: { anchor: anchor!, focus: focus! } },
+  ])
+  expect(source()).toBe(`a\n\nd\n\n${diagram}`)
+  document.step('undo')
+  expect(source()).toBe(`a\n\n${diagram}\nd\n`)
+  document.close()
+})
+
 it('what is typed over a whole line above a diagram stays there', async () => {
   const { document, blocks, source, type } = await openToType('a\n\n```mermaid\nflowchart TD\nb-->c\n```\n')
   const [anchor, focus] = [0, 1].map((index) => ({ blockId: blocks()[index]!.id, offset: 0 })) as WordPosition[]
