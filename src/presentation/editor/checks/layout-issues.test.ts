@@ -68,3 +68,14 @@ test('larger letters beside small ones keep their size', () => {
   const found = layoutIssues(deck.model).filter(({ kind }) => kind === 'belowMinFontSize')
   expect(found.map(({ suggestion }) => suggestion)).toEqual([undefined])
 })
+
+test.each([
+  ['nothing', { y: 203, height: 118 }, 1],
+  ['the lower edge', { y: 202, height: 118 }, 0],
+  ['the upper edge', { y: 200, height: 118 }, 0],
+])('photos of almost one height that share %s', (_, second, count) => {
+  const deck = Deck.create()
+  const photo = { type: 'addShape', slideId, shapeType: 'rect', width: 100 } as const
+  deck.run({ ...photo, x: 200, y: 200, height: 120 }, { ...photo, x: 400, ...second })
+  expect(layoutIssues(deck.model).filter(({ kind }) => kind === 'misalignedEdge').length > 0).toBe(count > 0)
+})

@@ -40,6 +40,17 @@ function hasRoom({ left = 0, right = 0, top = 0, bottom = 0, canvasWidth = 0, ca
   return right - left <= safeRight - safeLeft && bottom - top <= safeBottom - safeTop
 }
 
+const ACROSS = /^(?:left|center|right)$/
+
+/** Whether two things of almost the same size share another edge or their middles: they can't share all of them. */
+function areInLine([one, other]: readonly (PptxElement | undefined)[], mode: string): boolean {
+  if (!one || !other) return false
+  const span = ({ x, y, width, height }: PptxElement) =>
+    (ACROSS.test(mode) ? [x, width] : [y, height]) as [number, number]
+  const [[start, size], [from, length]] = [span(one), span(other)]
+  return [0, 0.5, 1].some((part) => Math.abs(start + size * part - from - length * part) < 0.5)
+}
+
 /** What a designer would mend on the slides, without what looks like that on purpose. */
 export function layoutIssues(
   deck: PptxDocument,
@@ -54,7 +65,13 @@ export function layoutIssues(
   const texts = idsOf(hasText)
   const footers = idsOf((element) => /^(?:dt|ftr|sldNum)$/.test(placeOf(element) ?? ''))
   const titles = idsOf((element) => /^(?:title|ctrTitle)$/.test(placeOf(element) ?? ''))
-  const isMeant = ({ kind, elementIds, metrics }: LayoutFinding) =>
+  const known = new Map(elements.map((element) => [element.id, element]))
+  const isMeant = ({ kind, elementIds, metrics, suggestion }: LayoutFinding) =>
+    (suggestion?.type === 'alignElements' &&
+      areInLine(
+        elementIds.map((id) => known.get(id)),
+        suggestion.mode,
+      )) ||
     // Footers look as the layout wants it.
     elementIds.every((id) => footers.has(id)) ||
     // Captions lie on pictures on purpose; texts on texts don't.
