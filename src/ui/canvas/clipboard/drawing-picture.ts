@@ -11,6 +11,7 @@ import {
 } from '@/graphics/shapes'
 import { fontKeys, openFontFaces } from '@/text/fonts/view'
 import UiDrawingCanvas from '../drawing/UiDrawingCanvas.vue'
+import { withSeenPictures } from './vector-pictures'
 
 export interface DrawnPicture {
   /** An address that holds the PNG file. */
@@ -47,7 +48,8 @@ async function chartImages({ charts = [] }: OfficeDrawingPayload): Promise<Drawi
 }
 
 /** What a copied drawing looks like; nothing when it can't be drawn. */
-export async function drawingPicture(drawing: OfficeDrawingPayload): Promise<DrawnPicture | undefined> {
+export async function drawingPicture(copied: OfficeDrawingPayload): Promise<DrawnPicture | undefined> {
+  const drawing = await withSeenPictures(copied, ['elements', 'diagrams'])
   const diagrams = (drawing.diagrams ?? []).flatMap(({ x, y, shapes = [] }) => translateElements(shapes, x, y))
   const elements = [...drawing.elements, ...diagrams, ...(await chartImages(drawing))]
   const bounds = selectionBounds(elements)

@@ -4,6 +4,7 @@ import {
   parseOfficeDrawingPayload,
   TEXT_OBJECT,
 } from '@/graphics/payloads'
+import type { DrawingElement } from '@/graphics/shapes'
 import { offerChartPicture } from './chart-picture'
 import { type ClipboardContent, customFormatsOf, normalizeMimeType } from './clipboard-content'
 import type { DrawnPicture } from './drawing-picture'
@@ -13,10 +14,18 @@ import { isLastCopy } from './written-copy'
 /** The drawings among a copied text, by the names that their places in its HTML have. */
 export type DrawnObjects = ReadonlyMap<string, OfficeDrawingPayload>
 
-/** Boxes that lines join, and diagrams, say little by their words alone. Texts name a drawing only by these. */
+/** Words without a box, and pictures, which pages show as they are. */
+const isToldWhole = ({ kind, fill, fillGradient, stroke, geometry }: DrawingElement): boolean =>
+  kind === 'image' || (kind === 'shape' && fill === 'none' && stroke === 'none' && !fillGradient && !geometry)
+
+/**
+ * Boxes that lines join, and diagrams, say little by their words alone, and so do most shapes of drawings. Texts name a
+ * drawing only by these.
+ */
 const isDrawn = ({ elements, diagrams = [], source }: OfficeDrawingPayload): boolean =>
   diagrams.some(({ shapes = [] }) => shapes.length > 0) ||
   (source === 'docx' && elements.some(({ kind }) => kind === 'image')) ||
+  (source === 'vsdx' && !elements.every(isToldWhole)) ||
   elements.some(({ kind, fromElementId, toElementId, startArrow = 'none', endArrow = 'none' }) => {
     const isArrow = startArrow !== 'none' || endArrow !== 'none'
     return kind === 'connector' && (isArrow || (fromElementId !== undefined && toElementId !== undefined))
