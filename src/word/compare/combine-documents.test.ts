@@ -99,6 +99,12 @@ describe('both copies keep their changes', () => {
     ['in one paragraph', ['The {+big +}house stands'], ['The house {-stands-}'], ['The {+A:big }house {-B:stands}']],
     ['new text in one place, the first copy first', ['a{+1+}b'], ['a{+2+}b'], ['a{+A:1}{+B:2}b']],
     ['the same new text in one place', ['a{+1+}b{-2-}{+3+}'], ['a{+1+}b{-2-}{+3+}'], ['a{+B:1}b{-B:2}{+B:3}']],
+    [
+      'the same words anew, as where they become a link',
+      ['{-our-}{+our+} terms', 'two'],
+      ['our terms', 'two{+!+}'],
+      ['{-A:our}{+A:our} terms', 'two{+B:!}'],
+    ],
     ['deleted by both', ['one {-two three-} four'], ['one two {-three four-}'], ['one {-A:two }{-B:three four}']],
     ['in the middle of what the other deleted', ['ab{+x+}cd'], ['a{-bc-}d'], ['a{-B:b}{+A:x}{-B:c}d']],
     ['looks', ['a {~bold~} word'], ['a bold {-word-}'], ['a {~A:bold} {-B:word}']],

@@ -178,6 +178,8 @@ class TextsThen {
   }
 }
 
+const NONE = new CommonChanges(new Set())
+
 /**
  * The changes that a document had when copies were made of it: those up to some day, with which both copies say the same.
  * Nothing when there is no such day.
@@ -189,8 +191,11 @@ export function findCommonChanges(
 ): CommonChanges | undefined {
   const texts = new TextsThen(tokensOf)
   const [theirs, ours] = [changesIn(originals), changesIn(reviseds)]
+  const all = [...theirs, ...ours]
   // Mostly the days tell which changes came later. Where they don't, one copy has none of the common ones any more.
-  for (const changes of [[...theirs, ...ours], theirs, ours]) {
+  for (const changes of [all, theirs, ours]) {
+    // Without any change both say the same: so neither has accepted one, such as a link that leaves the words as they are.
+    if (changes !== all && texts.of(originals, NONE) === texts.of(reviseds, NONE)) return undefined
     const days = [...new Set(changes.map(({ date = '' }) => date))].toSorted().toReversed()
     for (const day of days) {
       const common = new CommonChanges(new Set(changes.filter(({ date = '' }) => date <= day)))
