@@ -350,8 +350,12 @@ function keepFirstContent(context: ActionContext, sheet: Sheet, area: Area): voi
 }
 
 function findStyle({ workbook }: ActionContext, name: string): NamedCellStyle {
-  const found = workbook.content.cellStyles.find((one) => one.name.toLowerCase() === name.toLowerCase())
-  if (!found) throw new Error(`Cell style not found: ${name}`)
+  const { cellStyles } = workbook.content
+  const found = cellStyles.find((one) => one.name.toLowerCase() === name.toLowerCase())
+  if (!found) {
+    const names = cellStyles.map((one) => one.name).join(', ')
+    throw new Error(`Cell style not found: ${name}. The workbook has ${names || 'none'}`)
+  }
   return found
 }
 

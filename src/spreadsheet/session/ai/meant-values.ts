@@ -65,6 +65,8 @@ export function asMeant(
       const operands = { formula1: operand(formula1), ...(formula2 !== undefined && { formula2: operand(formula2) }) }
       return { ...action, rule: { ...rule, ...operands } }
     }
+    case 'sheet.rename':
+      return { ...action, name: action.name.trim() }
     case 'name.define':
       return action.formula.includes('$') ? action : { ...action, formula: withFixedCells(action.formula) }
     case 'filter.apply': {

@@ -100,6 +100,19 @@ test('says which formulas name what doesn’t exist', async () => {
   expect(String(notes)).toContain('exist: C2 =SUMME(A1) shows #NAME?, D2 =Hours!A1 shows #REF!. Functions')
 })
 
+test('says which formulas and charts have nothing to show', async () => {
+  const { run } = open({}, { A1: 'Price', A2: 650 })
+  const chart = { type: 'chart.create', sheet: 'Sheet1' }
+  const answer = await run(
+    { type: 'cell.set', sheet: 'Sheet1', address: 'A3', cell: { formula: '=SUM(A1:A3)' } },
+    { ...chart, range: 'A1:A2' },
+    { ...chart, range: 'D1:E4' },
+  )
+  expect(answer).toMatchObject({
+    notes: [expect.stringMatching(/own cell.*: A3 =SUM\(A1:A3\)\.$/), expect.stringMatching(/no numbers in D1:E4\.$/)],
+  })
+})
+
 test('says which revisions part when a change was planned too early', async () => {
   const { ai, run } = open()
   await run(set('A1', 2))

@@ -22,6 +22,7 @@ import {
   notesOnCoveredCells,
   notesOnEmptyFilters,
   notesOnEmptyLinks,
+  notesOnEmptyCharts,
   notesOnFilteredSorts,
   notesOnRepeatedFormulas,
 } from './surprises'
@@ -212,6 +213,7 @@ async function applyCommands(
     const { view } = session
     const valueOf = (sheet: string, address: string) => view.getWorksheet(sheet) && view.getCellValue(sheet, address)
     const filteredOut = (sheet: string) => (view.getWorksheet(sheet) ? view.getFilteredOutRows(sheet) : [])
+    const cellsNow = (sheet: string) => view.getWorksheet(sheet)?.cells ?? {}
     const notes = [
       ...notesOnTexts(commands),
       ...notesOnFormulas(commands, valueOf),
@@ -221,7 +223,8 @@ async function applyCommands(
       ...notesOnRepeatedFormulas(commands),
       ...notesOnEmptyLinks(commands, valueOf),
       ...notesOnFilteredSorts(commands, filteredOut),
-      ...notesOnEmptyFilters(commands, filteredOut, (sheet) => view.getWorksheet(sheet)?.cells ?? {}),
+      ...notesOnEmptyFilters(commands, filteredOut, cellsNow),
+      ...notesOnEmptyCharts(commands, cellsNow),
     ]
     return {
       ...result,

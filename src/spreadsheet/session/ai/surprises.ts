@@ -1,5 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
-import { cellsIn, formatCellAddress, parseRangeAddress, type SheetCells } from '../model'
+import { cellsIn, formatCellAddress, parseRangeAddress, plainCellValue, type SheetCells } from '../model'
 
 interface Place {
   readonly row: number
@@ -112,4 +112,17 @@ export function notesOnEmptyLinks(
       : [],
   )
   return found.length ? [`Nobody sees the link of an empty cell: ${listed(found)}. cell.set gives it words.`] : []
+}
+
+/** What callers should know of charts that draw nothing. */
+export function notesOnEmptyCharts(
+  commands: readonly AiCommandInput[],
+  cellsOf: (sheet: string) => SheetCells,
+): string[] {
+  const found = commands.flatMap(({ type, sheet, range }) => {
+    if (type !== 'chart.create' || String(range).includes('!')) return []
+    const cells = [...cellsIn(cellsOf(sheet as string), parseRangeAddress(String(range).replaceAll('$', '')))]
+    return cells.some(({ cell }) => typeof plainCellValue(cell) === 'number') ? [] : [String(range)]
+  })
+  return found.length ? [`The chart shows nothing as long as there are no numbers in ${listed(found)}.`] : []
 }

@@ -187,6 +187,7 @@ export function notesOnFormulas(
   commands: readonly AiCommandInput[],
   valueOf: (sheet: string, address: string) => unknown,
 ): string[] {
+  const circular: string[] = []
   const found = commands.flatMap(({ type, sheet, address, range, cell, cells }) => {
     const lines = type === 'cell.set' ? [[cell]] : type === 'range.setCells' ? (cells as readonly unknown[][]) : []
     if (lines.length === 0) return []
@@ -197,14 +198,22 @@ export function notesOnFormulas(
         if (formula === undefined) return []
         const place = formatCellAddress({ row: row + down, column: column + right })
         const value = valueOf(sheet as string, place)
+        if (value === '#CYCLE!') circular.push(`${place} ${formula}`)
         return value === '#NAME?' || value === '#REF!' ? [`${place} ${formula} shows ${value}`] : []
       }),
     )
   })
-  if (found.length === 0) return []
-  const others = found.length > 3 ? ` and ${found.length - 3} more` : ''
+  const listed = (all: readonly string[]) =>
+    `${all.slice(0, 3).join(', ')}${all.length > 3 ? ` and ${all.length - 3} more` : ''}`
   return [
-    `Formulas that name what doesn’t exist: ${found.slice(0, 3).join(', ')}${others}. Functions have their English names; context.get lists the sheets.`,
+    ...(found.length
+      ? [
+          `Formulas that name what doesn’t exist: ${listed(found)}. Functions have their English names; context.get lists the sheets.`,
+        ]
+      : []),
+    ...(circular.length
+      ? [`Formulas that read their own cell, or one that reads it, and so have no result: ${listed(circular)}.`]
+      : []),
   ]
 }
 
