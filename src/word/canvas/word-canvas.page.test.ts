@@ -2031,6 +2031,30 @@ test.each([
   },
 )
 
+test('a picture that is dragged into another cell, or out of the table, belongs to the text there', async () => {
+  const size = { widthPx: 40, heightPx: 20 }
+  const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'square' as const, ...size }
+  const [first, second] = [createParagraph('first', 'one '.repeat(9)), createParagraph('second', 'two '.repeat(9))]
+  const cells = [{ ...first, children: [picture, ...first.children] }, second].map((block) => ({
+    id: `${block.id}-cell`,
+    blocks: [block],
+  }))
+  const table = { id: 'table', type: 'table' as const, columns: [{}, {}], rows: [{ id: 'row', cells }] }
+  const { host } = await mountCanvas([table, createParagraph('below', 'below')])
+  const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')!
+  const holder = () => element().closest('[data-word-block-id]')?.getAttribute('data-word-block-id')
+  for (const target of ['second', 'below']) {
+    const [from, to] = [element(), host.querySelector(`p[data-word-block-id="${target}"]`)!].map((one) =>
+      one.getBoundingClientRect(),
+    ) as [DOMRect, DOMRect]
+    const [deltaX, deltaY] = [to.left + 20 - from.left, to.top + 2 - from.top]
+    element().style.transform = `translate(${deltaX}px, ${deltaY}px)`
+    const detail = { nodeId: element().dataset.wordNodeId, wrap: 'square', deltaX, deltaY, clientX: 0, clientY: 0 }
+    element().dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
+    await expect.poll(holder).toBe(target)
+  }
+})
+
 /** Two columns or low pages, "first" and "second", with a picture before the words of one of them. */
 async function mountParts(
   breakType: 'column' | 'page',

@@ -273,6 +273,18 @@ export function createObjectRequests({
     const isAbove = box.top < text.top && (!size || deltaY !== 0)
     // Such as a coloured band behind a title.
     const isOnText = isSkipped(node) && box.bottom > text.top
+    const inCells = size || isSkipped(node) ? undefined : holderAmongCells(target, paragraph, box)
+    if (inCells) {
+      const { left, top } = inCells.getBoundingClientRect()
+      const indent = Number.parseFloat(getComputedStyle(inCells).marginLeft) || 0
+      const above = Number(inCells.getAttribute(marks.spaceAbove))
+      const placement = {
+        horizontalPosition: { relativeTo: 'column', offsetPx: (box.left - left) / scale + indent },
+        verticalPosition: { relativeTo: 'paragraph', offsetPx: Math.max(0, (box.top - top) / scale + above) },
+      }
+      const [from, blockId] = [paragraph, inCells].map((one) => one.getAttribute(marks.blockId)!) as [string, string]
+      return moveInText(props.document!, node, from, { blockId, offset: 0 }, placement, together.size > 0)
+    }
     const staying = target === page ? undefined : stayingOn(target, paragraph, node, together)
     const wanted =
       (size ? undefined : holderBeside(target, paragraph, box, target !== page, staying)) ??
@@ -468,6 +480,33 @@ export function createObjectRequests({
         box.left - x < right && box.right - x > left && box.top - y < bottom && box.bottom - y > top
       return covers(0, 0) && !covers(byX, byY)
     })
+  }
+
+  /**
+   * The new paragraph of an object that was dragged out of its cell, or above its own paragraph there: text in cells flows
+   * around what belongs to it and stands beside or above it.
+   */
+  function holderAmongCells(page: Element, paragraph: Element, { x, y, width, height }: DOMRect): Element | undefined {
+    const own = paragraph.closest('td')
+    const content = page.querySelector(`.${classes.pageContent}`)
+    if (!own || !content || paragraph.closest(`[${marks.nodeId}]`)) return undefined
+    const [middle, center] = [x + width / 2, y + height / 2]
+    const cell = [...content.querySelectorAll('td')].findLast((one) => {
+      const { left, right, top, bottom } = one.getBoundingClientRect()
+      return left <= middle && middle <= right && top <= center && center <= bottom
+    })
+    if (cell === own && y >= paragraph.getBoundingClientRect().top) return undefined
+    const lists = new Set(
+      props.document!.blocks.flatMap((block) => (block.type === 'paragraph' && block.generatedList ? block.id : [])),
+    )
+    const holders = [...(cell ?? content).querySelectorAll(`p[${marks.blockId}][${marks.offsetStart}="0"]`)].filter(
+      (one) =>
+        one.closest('td') === (cell ?? null) &&
+        !one.closest(`[${marks.nodeId}]`) &&
+        !lists.has(one.getAttribute(marks.blockId)!),
+    )
+    const holder = lastFrom(holders, y)
+    return holder === paragraph ? undefined : holder
   }
 
   /** Text flows only around objects of its own paragraph and of those above: one that was dragged up gets a new one. */
