@@ -105,6 +105,7 @@ describe('both copies keep their changes', () => {
       ['our terms', 'two{+!+}'],
       ['{-A:our}{+A:our} terms', 'two{+B:!}'],
     ],
+    ['the same words anew, and nothing else', ['{-our-}{+our+} terms'], ['our terms'], ['{-A:our}{+A:our} terms']],
     ['deleted by both', ['one {-two three-} four'], ['one two {-three four-}'], ['one {-A:two }{-B:three four}']],
     ['in the middle of what the other deleted', ['ab{+x+}cd'], ['a{-bc-}d'], ['a{-B:b}{+A:x}{-B:c}d']],
     ['looks', ['a {~bold~} word'], ['a bold {-word-}'], ['a {~A:bold} {-B:word}']],

@@ -191,11 +191,13 @@ export function findCommonChanges(
 ): CommonChanges | undefined {
   const texts = new TextsThen(tokensOf)
   const [theirs, ours] = [changesIn(originals), changesIn(reviseds)]
+  const origins = [theirs, ours].map((changes) => new Set(changes.map(originOf)))
   const all = [...theirs, ...ours]
+  // Without any change both say the same: so neither has accepted one, such as a link that leaves the words as they are.
+  const isPending = texts.of(originals, NONE) === texts.of(reviseds, NONE)
+  const inBoth = () => all.filter((change) => origins.every((own) => own.has(originOf(change))))
   // Mostly the days tell which changes came later. Where they don't, one copy has none of the common ones any more.
-  for (const changes of [all, theirs, ours]) {
-    // Without any change both say the same: so neither has accepted one, such as a link that leaves the words as they are.
-    if (changes !== all && texts.of(originals, NONE) === texts.of(reviseds, NONE)) return undefined
+  for (const changes of isPending ? [inBoth()] : [all, theirs, ours]) {
     const days = [...new Set(changes.map(({ date = '' }) => date))].toSorted().toReversed()
     for (const day of days) {
       const common = new CommonChanges(new Set(changes.filter(({ date = '' }) => date <= day)))
