@@ -82,8 +82,9 @@ export const pivotHandlers: ActionHandlers = {
     const table = names.size ? withNewNames(before, names) : before
     const next = withInput(context, table, patch, names)
     if (next.name !== before.name && isEqual({ ...next, name: before.name }, before)) return rename(context, next)
-    const count = build(context, next, before, true)
-    if (names.size) settleSlicers(context, next, names, readPivotSource(context.workbook, next.source))
+    const source = readPivotSource(context.workbook, next.source)
+    const count = build(context, withoutGoneFilters(next, source), before, true, source)
+    settleSlicers(context, next, names, source)
     fitOutput(context, table.id)
     return count
   },
@@ -475,11 +476,8 @@ function refresh(context: ActionContext, before: PivotTableRecord): number {
   const table = withSourcePlace(context, before)
   const source = readPivotSource(context.workbook, table.source)
   const names = renamedColumns(builtSource(context.workbook, table), source)
-  const renamed = names.size ? withNewNames(table, names) : table
-  // What filtered by a column leaves with it; rows, columns and values don't go unasked.
-  const fields = renamed.fields?.filter(({ sourceColumn }) => isKnownColumn(renamed, source, sourceColumn))
-  const next = fields?.length === renamed.fields?.length ? renamed : { ...renamed, fields }
-  const count = rebuild(context, withoutGoneItems(next, source), table, source)
+  const next = names.size ? withNewNames(table, names) : table
+  const count = rebuild(context, withoutGoneFilters(next, source), table, source)
   settleSlicers(context, next, names, source)
   fitMovedOutput(context, table)
   return count
@@ -817,6 +815,12 @@ function clearOf(anchor: ObjectAnchor, before: Area, { bottom, right }: Area): O
   if (row > bottom || column > right) return anchor
   if (column > before.right) return { ...anchor, column: column + right - before.right }
   return row > before.bottom ? { ...anchor, row: row + bottom - before.bottom } : anchor
+}
+
+/** What filtered by a column leaves with it, or with all that it chose; rows, columns and values don't go unasked. */
+function withoutGoneFilters(table: PivotTableRecord, source: PivotSource): PivotTableRecord {
+  const fields = table.fields?.filter(({ sourceColumn }) => isKnownColumn(table, source, sourceColumn))
+  return withoutGoneItems(fields?.length === table.fields?.length ? table : { ...table, fields }, source)
 }
 
 /** Filters let everything through when none of the items that they chose is left in the source. */

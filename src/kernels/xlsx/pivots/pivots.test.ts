@@ -497,6 +497,27 @@ test('values of a new item look like the same values of the last one', () => {
   expect(formats.map((style) => style?.numberFormat === '0.0%')).toEqual([true, false, true, false, true, false])
 })
 
+test('what filters a pivot table goes when it gets a source without that column or those items', () => {
+  const others = [rows[0]!, ['East', 'c', 7, 1]]
+  const workbook = workbookOf(cellsFrom(rows), {
+    Other: cellsFrom(others),
+    Plain: cellsFrom([
+      ['Region', 'Amount'],
+      ['East', 9],
+    ]),
+  })
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
+  change(workbook, { type: 'slicer.update', slicer: 'Kind', patch: { selectedItems: ['b'] } })
+  const use = (sheetId: string, range: string) => {
+    change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { source: { sheetId, range } } })
+    const { slicers } = workbook.introduce().model.worksheets[0]!
+    return [output(workbook).at(-1), slicers.map(({ selectedItems }) => selectedItems)]
+  }
+  expect(use('sheet-2', 'A1:D2')).toEqual([['Grand Total', 7], [[]]])
+  expect(use('sheet-3', 'A1:B2')).toEqual([['Grand Total', 9], []])
+})
+
 test('a copied sheet has charts of its own pivot tables, also after opening', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
@@ -1043,11 +1064,12 @@ describe('a pivot table', () => {
 
   test('lets all through when what its report filter chose is gone, and its slicer is the same choice', () => {
     const workbook = opened()
+    const kind = (value: string) => ({ type: 'cell.set', sheet, address: 'B2', cell: { value } }) as const
     const pageFields = [{ sourceColumn: 'Kind', items: ['c'] }]
-    change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { pageFields } })
+    change(workbook, kind('c'), { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { pageFields } })
     const total = () => output(workbook).at(-1)
-    expect(total()).not.toContain(65)
-    change(workbook, refresh)
+    expect(total()).toEqual(['Grand Total', 10])
+    change(workbook, kind('a'), refresh)
     expect(total()).toEqual(['Grand Total', 65])
     change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Kind' })
     const slicer = workbook.introduce().model.worksheets[0]!.slicers[0]!.id
