@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { changeAfter, changesBetween, type TextChange } from './text-merge'
+import { changeAfter, type TextChange, wordChangesBetween } from './text-merge'
 
 /** Others may write within or beside what is changed, but not replace it. */
 const collide = (mine: TextChange, theirs: TextChange) =>
@@ -38,8 +38,10 @@ export function lettersBeside<Letter>(
       .join(''),
   ) as [string, string, string]
   if (signs.size > LAST_SIGN - FIRST_SIGN) return undefined
-  const mine = changesBetween(old, next)
-  const theirs = changesBetween(old, present)
+  const gaps = new Set([...signs].flatMap(([key, sign]) => (/^\s|\s$/.test(key) ? [sign] : [])))
+  const isGap = (sign: string) => gaps.has(sign)
+  const mine = wordChangesBetween(old, next, isGap)
+  const theirs = wordChangesBetween(old, present, isGap)
   if (!keepsBoth && mine.some((one) => theirs.some((other) => collide(one, other)))) return undefined
   const letters = [...now]
   // From the end, where both lists end alike.

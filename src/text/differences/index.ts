@@ -11,4 +11,5 @@ export {
   type TextChange,
   typedChanges,
   withChange,
+  wordChangesBetween,
 } from './text-merge'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { caretAfter, changesBetween, mergeTexts, placeAfter, typedChanges } from './text-merge'
+import { caretAfter, changesBetween, mergeTexts, placeAfter, typedChanges, wordChangesBetween } from './text-merge'
 
 test.each([
   ['different places', 'one two', 'one, two', 'one two three', 'one, two three'],
@@ -24,6 +24,16 @@ test.each([
   ['elsewhere', 'a boat', 'A boat', 'a boats', 'A boats'],
 ])('who begins where somebody else is writing, %s, comes behind their words', (_, base, mine, theirs, merged) => {
   expect(mergeTexts(base, mine, theirs, { begins: true })).toBe(merged)
+})
+
+test.each([
+  ['put in before one that begins alike', 'car2 ', 'car1 car2 ', { start: 0, end: 0, text: 'car1 ' }],
+  ['taken out', 'to car1 car2 ', 'to car2 ', { start: 3, end: 8, text: '' }],
+  ['put in twice', 'a b ', 'a b b ', { start: 4, end: 4, text: 'b ' }],
+  ['replaced', 'a car ', 'a bus ', { start: 2, end: 5, text: 'bus' }],
+  ['written on', 'car', 'carts', { start: 3, end: 3, text: 'ts' }],
+])('a word stays whole beside one that is %s', (_, before, after, change) => {
+  expect(wordChangesBetween(before, after)).toEqual([change])
 })
 
 test('a caret stays at its letter', () => {

@@ -59,6 +59,33 @@ export function changesBetween(before: string, after: string): readonly TextChan
   })
 }
 
+/**
+ * The same with whole words, where words that are put in or taken out share letters with those beside them. `isGap` tells
+ * what parts words.
+ */
+export function wordChangesBetween(
+  before: string,
+  after: string,
+  isGap: (sign: string) => boolean = (sign) => /\s/.test(sign),
+): readonly TextChange[] {
+  let place = 0
+  return changesBetween(before, after).map((change) => {
+    const { start, end, text } = change
+    const moved = text || before.slice(start, end)
+    const earliest = place
+    place = end
+    if (start < end && text) return change
+    const isBeginning = (at: number) => at === 0 || isGap(before[at - 1]!)
+    for (let left = 0; left <= moved.length && start - left >= earliest; left++) {
+      if (left > 0 && before[start - left] !== moved.at(-left)) break
+      if (!isBeginning(start - left)) continue
+      const put = text && moved.slice(moved.length - left) + moved.slice(0, moved.length - left)
+      return { start: start - left, end: end - left, text: put }
+    }
+    return change
+  })
+}
+
 /** Whether two changes of a word leave fewer of its letters between them than they change. */
 function isOneWord(before: string, one: TextChange, other: TextChange): boolean {
   const kept = before.slice(one.end, other.start)

@@ -1,4 +1,4 @@
-import { changesBetween } from '@/text/differences'
+import { changesBetween, wordChangesBetween } from '@/text/differences'
 import {
   blockIdOfParaId,
   changesOfMark,
@@ -200,7 +200,7 @@ function match(version: Version, id: string, document: WordDocument, known: read
   else if (!letters) version.set(id, lettersOf(paragraphText(paragraph)))
   else {
     const came: Letter[] = []
-    const changes = changesBetween(textOf(letters), paragraphText(paragraph)).map(({ start, end, text }) => {
+    const changes = wordChangesBetween(textOf(letters), paragraphText(paragraph)).map(({ start, end, text }) => {
       const left = known.filter((letter) => !came.includes(letter))
       const added = lettersAlike(text, left)
       came.push(...added)
@@ -278,8 +278,8 @@ function carryOut(
     version.get(blockId)?.splice(offset, 0, ...written)
   } else if (command.type === 'paragraph.insert' && !command.text) for (const id of createdBlockIds) version.set(id, [])
   else if (command.type === 'paragraph.split') {
-    const rest = version.get(command.at.blockId)?.splice(command.at.offset)
-    if (rest && createdBlockIds[0] !== undefined) version.set(createdBlockIds[0], rest)
+    const rest = version.get(command.at.blockId)?.splice(command.at.offset) ?? []
+    if (createdBlockIds[0] !== undefined) version.set(createdBlockIds[0], rest)
   } else if (command.type === 'paragraph.merge' && !tracked) {
     join(command.firstBlockId, Infinity, command.secondBlockId, 0)
   } else if (command.type === 'text.delete' && !tracked) {
