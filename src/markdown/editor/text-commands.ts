@@ -404,11 +404,15 @@ export function markCommand(
   mark: TextMark,
   href = '',
 ): Partial<TextCommand> {
+  // Code, formulas and settings have none.
+  const isWordless = !!text.slice(start, end).trim() && !wordStretches(text, { start, end }).length
   const add: TextCommand = { action: { type: 'formatText', range: { start, end }, mark, ...(href && { href }) } }
   if (mark === 'link') {
     const range = destinationAt(text, { start, end })
+    if (!range && isWordless) return {}
     return range ? { action: { type: 'replaceText', range, text: writeDestination(href) } } : add
   }
+  if (isWordless) return {}
   const { length, runs } = signs[mark]
   const [before] = /[*~`]*$/.exec(text.slice(0, start))!
   const [after] = /^[*~`]*/.exec(text.slice(end))!

@@ -106,6 +106,7 @@ interface MarkedText {
 function markText(whole: SourceText, range: SourceRange, mark: TextMark, href = ''): MarkedText {
   const source = whole.slice(range.start, range.end)
   const stretches = source.trim() ? wordStretches(whole, range) : [{ start: source.length, end: source.length }]
+  if (!stretches.length) throw invalidArgument('There are no words in the range that a mark can stand around.')
   let text = ''
   let innerStart: number | undefined
   let innerEnd = 0
