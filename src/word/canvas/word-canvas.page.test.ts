@@ -2031,7 +2031,7 @@ test.each([
   },
 )
 
-test('a picture that is dragged into another cell, or out of the table, belongs to the text there', async () => {
+test('a picture that is dragged into another cell, out of the table or into it belongs to the text there', async () => {
   const size = { widthPx: 40, heightPx: 20 }
   const picture = { id: 'picture', type: 'inlinePicture' as const, src: PIXEL, wrap: 'square' as const, ...size }
   const [first, second] = [createParagraph('first', 'one '.repeat(9)), createParagraph('second', 'two '.repeat(9))]
@@ -2043,7 +2043,7 @@ test('a picture that is dragged into another cell, or out of the table, belongs 
   const { host } = await mountCanvas([table, createParagraph('below', 'below')])
   const element = () => host.querySelector<HTMLElement>('.qrn-kit-docx-word-picture-frame')!
   const holder = () => element().closest('[data-word-block-id]')?.getAttribute('data-word-block-id')
-  for (const target of ['second', 'below']) {
+  for (const target of ['second', 'below', 'first']) {
     const [from, to] = [element(), host.querySelector(`p[data-word-block-id="${target}"]`)!].map((one) =>
       one.getBoundingClientRect(),
     ) as [DOMRect, DOMRect]

@@ -278,8 +278,11 @@ export function createObjectRequests({
       const { left, top } = inCells.getBoundingClientRect()
       const indent = Number.parseFloat(getComputedStyle(inCells).marginLeft) || 0
       const above = Number(inCells.getAttribute(marks.spaceAbove))
+      // The words of the next cell don't make way for it.
+      const { left: start, right: end } = inCells.parentElement!.getBoundingClientRect()
+      const x = inCells.closest('td') ? Math.max(start, Math.min(box.left, end - box.width)) : box.left
       const placement = {
-        horizontalPosition: { relativeTo: 'column', offsetPx: (box.left - left) / scale + indent },
+        horizontalPosition: { relativeTo: 'column', offsetPx: (x - left) / scale + indent },
         verticalPosition: { relativeTo: 'paragraph', offsetPx: Math.max(0, (box.top - top) / scale + above) },
       }
       const [from, blockId] = [paragraph, inCells].map((one) => one.getAttribute(marks.blockId)!) as [string, string]
@@ -483,19 +486,22 @@ export function createObjectRequests({
   }
 
   /**
-   * The new paragraph of an object that was dragged out of its cell, or above its own paragraph there: text in cells flows
-   * around what belongs to it and stands beside or above it.
+   * The new paragraph of an object that was dragged into a cell or out of it, or above its own paragraph there: text in cells
+   * flows around what belongs to it and stands beside or above it.
    */
   function holderAmongCells(page: Element, paragraph: Element, { x, y, width, height }: DOMRect): Element | undefined {
     const own = paragraph.closest('td')
     const content = page.querySelector(`.${classes.pageContent}`)
-    if (!own || !content || paragraph.closest(`[${marks.nodeId}]`)) return undefined
+    if (!content || !paragraph.closest(`.${classes.pageContent}`) || paragraph.closest(`[${marks.nodeId}]`))
+      return undefined
     const [middle, center] = [x + width / 2, y + height / 2]
     const cell = [...content.querySelectorAll('td')].findLast((one) => {
       const { left, right, top, bottom } = one.getBoundingClientRect()
       return left <= middle && middle <= right && top <= center && center <= bottom
     })
     if (cell === own && y >= paragraph.getBoundingClientRect().top) return undefined
+    // What is wider than a cell stands above its table or below it.
+    if (!own && (!cell || width > cell.getBoundingClientRect().width)) return undefined
     const lists = new Set(
       props.document!.blocks.flatMap((block) => (block.type === 'paragraph' && block.generatedList ? block.id : [])),
     )
