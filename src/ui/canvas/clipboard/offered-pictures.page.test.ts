@@ -45,6 +45,8 @@ test('other programs get a copied flowchart as it looks, where boxes alone say a
   const image = body.querySelector<HTMLImageElement>('div[data-mark] > img')!
   expect([image.alt, image.width, image.height, body.textContent]).toEqual(['Boil Drink', 172, 52, ''])
   expect(types).toContain('image/png')
+  // Other pages of ours ask by it for the shapes.
+  expect(image.closest('[data-vornhall-copy]')).not.toBeNull()
   const shown = Object.assign(new Image(), { src: image.src })
   await shown.decode()
   const canvas = new OffscreenCanvas(172, 52)

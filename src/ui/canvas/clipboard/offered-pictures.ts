@@ -1,4 +1,5 @@
 import {
+  COPY_TOKEN,
   OFFICE_DRAWING_MIME_TYPE,
   type OfficeDrawingPayload,
   parseOfficeDrawingPayload,
@@ -59,6 +60,13 @@ async function withDrawings(content: ClipboardContent, objects: DrawnObjects): P
     // By its mark an editor knows its own copy again.
     const place = only?.localName === 'div' && !another ? only : body
     place.replaceChildren(imageOf(picture, content.plainText))
+    if (!page.querySelector(`[${COPY_TOKEN}]`)) {
+      // Other pages of ours ask by this mark for what the picture stands for.
+      const marked = page.createElement('div')
+      marked.setAttribute(COPY_TOKEN, crypto.randomUUID())
+      marked.append(...body.childNodes)
+      body.append(marked)
+    }
     const data = await (await fetch(picture.src)).blob()
     return { ...content, html: written(), binaryFormats: [{ mime: 'image/png', data }] }
   }

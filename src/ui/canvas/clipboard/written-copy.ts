@@ -64,7 +64,28 @@ export async function withLostFormats(
   const foreign = /\sdata-vornhall-copy="[^"]*"/.exec(found.html)?.[0]
   if (isFromHere && foreign === mark) return { ...found, html: found.html.replaceAll(mark, '') }
   const isWhole = !foreign || Object.keys(found.custom).length > 0
-  return isWhole ? found : withFormats(found, await formatsOfOtherPage(foreign, found.plainText), mimeTypes)
+  if (isWhole) return found
+  const others = await formatsOfOtherPage(foreign, found.plainText)
+  return withFormats(found, others.length > 0 ? others : await formatsInSystem(mimeTypes), mimeTypes)
+}
+
+/** The page that made the copy may be gone. Nobody is asked for the right to read more than a paste brings. */
+async function formatsInSystem(mimeTypes: readonly string[]): Promise<readonly CustomFormat[]> {
+  try {
+    const { state } = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })
+    if (state !== 'granted') return []
+    const formats: CustomFormat[] = []
+    for (const item of await navigator.clipboard.read()) {
+      for (const mime of mimeTypes.map(normalizeMimeType)) {
+        const type = `web ${mime}`
+        if (item.types.includes(type)) formats.push({ mime, payload: await (await item.getType(type)).text() })
+      }
+    }
+    return formats
+  } catch {
+    // What the paste brought is all there is.
+    return []
+  }
 }
 
 function formatsOfOtherPage(mark: string, text: string): Promise<readonly CustomFormat[]> {
