@@ -53,10 +53,13 @@ beforeEach(() => {
 
 it('reads what somebody has typed so far', async () => {
   const service = serviceWith({ takeInTyping: () => void (revision = 6) })
-  expect(await service.executeCommands({ type: 'context.get' })).toMatchObject({
+  expect(await service.executeCommands({ type: 'context.get' }, { baseRevision: 5 })).toMatchObject({
     revision: 6,
     values: [{ revision: 6 }],
   })
+  revision = 5
+  const refused = await failure({ type: 'item.fail' }, { baseRevision: 5 }, service)
+  expect(refused).toMatchObject({ commitState: 'unchanged' })
 })
 
 it('answers reads in order, without their bytes', async () => {

@@ -338,7 +338,12 @@ export class AiCommandService<Context = unknown> {
     if (isShared && type === AI_TRANSFER_INSERT_COMMAND_TYPE) return this.insert(commands[0]!, options)
     const writes = rows.filter(({ effect }) => effect === 'write').length
     if (writes && writes < rows.length) throw this.error('InvalidArgument', this.texts.separateCalls)
-    return writes ? this.write(commands, options) : this.read(rows, commands, options.baseRevision)
+    if (writes) return this.write(commands, options)
+    return this.read(rows, commands, options.baseRevision).catch((failure: unknown) => {
+      // What somebody types may have moved the revision meanwhile.
+      markUnchanged(failure)
+      throw failure
+    })
   }
 
   /** The row of a command, once it is known to be on offer and well formed. */
@@ -376,9 +381,10 @@ export class AiCommandService<Context = unknown> {
     baseRevision: unknown,
   ): Promise<AiCommandResult> {
     const { getRevision, readReceipt, takeInTyping } = this.options
+    // Before the typing: beside somebody who writes on, no revision that callers know would do.
+    this.assertReadRevision(baseRevision)
     takeInTyping?.()
     const revision = getRevision()
-    this.assertReadRevision(baseRevision)
     const context = this.getContext()
     const values = await Promise.all(
       rows.map(async (row, commandIndex) => {
