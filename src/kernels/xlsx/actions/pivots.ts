@@ -76,14 +76,15 @@ export const pivotHandlers: ActionHandlers = {
     context.calculate()
     const { sheet, table: known } = findPivot(context, pivotTable)
     refuseUnsupported(known)
-    const before = withShownFormats(context, sheet, known)
+    const shown = attempt(() => buildPivot(context.workbook, known, builtSource(context.workbook, known)).layout)
+    const before = withShownFormats(context, sheet, known, shown)
     if (patch.name && patch.name.toLowerCase() !== before.name.toLowerCase()) checkFree(context, patch.name)
     const names = namesSinceBuilt(context, before)
     const table = names.size ? withNewNames(before, names) : before
     const next = withInput(context, table, patch, names)
     if (next.name !== before.name && isEqual({ ...next, name: before.name }, before)) return rename(context, next)
     const source = readPivotSource(context.workbook, next.source)
-    const count = build(context, withoutGoneFilters(next, source), before, true, source)
+    const count = build(context, withoutGoneFilters(next, source), before, true, source, shown)
     settleSlicers(context, next, names, source)
     fitOutput(context, table.id)
     return count
@@ -210,10 +211,14 @@ export const pivotHandlers: ActionHandlers = {
 }
 
 /** Values have the number format that somebody gave all their cells: it goes with them wherever the table shows them. */
-function withShownFormats({ workbook, looks }: ActionContext, sheet: Sheet, table: PivotTableRecord): PivotTableRecord {
+function withShownFormats(
+  { looks }: ActionContext,
+  sheet: Sheet,
+  table: PivotTableRecord,
+  layout: PivotLayout | undefined,
+): PivotTableRecord {
   const output = parseArea(table.outputRange ?? '')
-  const layout = output && attempt(() => buildPivot(workbook, table, builtSource(workbook, table)).layout)
-  if (!layout) return table
+  if (!layout || !output) return table
   const { cells, columns, headerRows, labelColumns } = layout
   const formatOf = (value: number) => {
     const formats = new Set<string>()
@@ -523,6 +528,8 @@ function build(
   before?: PivotTableRecord,
   isOther = false,
   source = readPivotSource(context.workbook, table.source),
+  /** How `before` is laid out, where its headings may get other rows and columns. */
+  shown?: PivotLayout,
 ): number {
   const { workbook } = context
   const { layout } = buildPivot(workbook, table, source)
@@ -567,10 +574,7 @@ function build(
     writeCell(context, sheet, row, left + 1, choice)
   })
   for (const area of areas) workbook.dirty.addArea(sheet.key, area)
-  const hasSameTotals =
-    before?.showRowGrandTotals === next.showRowGrandTotals &&
-    before.showColumnGrandTotals === next.showColumnGrandTotals
-  if (isSameSheet && output0 && hasSameTotals) followRules(context, sheet, output0, output, layout)
+  if (isSameSheet && output0) followRules(context, sheet, output0, output, layout, shown)
   const list = sheet.settings.pivotTables
   const isKnown = list.some(({ id }) => id === next.id)
   context.set(sheet, { pivotTables: isKnown ? list.map((one) => (one.id === next.id ? next : one)) : [...list, next] })
@@ -638,15 +642,20 @@ function rebuild(
 }
 
 /** Colours by rule, too, stay with the totals, and those that go up to the last item take in new ones. */
-function followRules(context: ActionContext, sheet: Sheet, before: Area, after: Area, layout: PivotLayout): void {
-  const [down, across] = [after.top - before.top, after.left - before.left]
-  const placeOf = (lines: readonly { readonly kind: string }[], old: number, next: number) => {
-    const end = lastItem(lines, old)
-    return (first: number, last: number) =>
-      [first > end ? first + next - old : first, last >= end ? last + next - old : last] as const
-  }
-  const rowsOf = placeOf(layout.lines, before.bottom + down, after.bottom)
-  const columnsOf = placeOf(layout.columns, before.right + across, after.right)
+function followRules(
+  context: ActionContext,
+  sheet: Sheet,
+  before: Area,
+  after: Area,
+  layout: PivotLayout,
+  shown = layout,
+): void {
+  const down = after.top + layout.headerRows - before.top - shown.headerRows
+  const across = after.left + layout.labelColumns - before.left - shown.labelColumns
+  const placeOf = (end: number, next: number) => (first: number, last: number) =>
+    [first > end ? first + next - end : first, last >= end ? last + next - end : last] as const
+  const rowsOf = placeOf(lastItem(shown.lines, before.bottom + down), lastItem(layout.lines, after.bottom))
+  const columnsOf = placeOf(lastItem(shown.columns, before.right + across), lastItem(layout.columns, after.right))
   const rules = sheet.settings.conditionalFormatting.map((rule) => {
     const ranges = rule.ranges.map((range) => {
       const area = parseArea(range)

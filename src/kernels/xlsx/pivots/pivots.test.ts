@@ -484,6 +484,12 @@ test('the looks of a pivot table stay with its totals, however many items it has
     'H3:I6',
     [['I4:I5']],
   ])
+  // More rows of headings stay without them.
+  change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { columnFields: ['Region'] } })
+  expect([workbook.introduce().model.worksheets[0]!.pivotTables[0]!.outputRange, coloured()]).toEqual([
+    'H3:L7',
+    [['I5:K6']],
+  ])
 })
 
 test('values of a new item look like the same values of the last one', () => {
