@@ -253,11 +253,12 @@ const lineBelow = (after: string, id?: string): DocxCommand => ({
   ...(id !== undefined && { id }),
 })
 
-/** The first row of a table is its head, whichever came, went or was moved. */
-function shadeHead({ id: tableId, rows }: TableBlock): DocxCommand[] {
+/** The first row of a table is its head, whichever came, went or was moved, and the first column of settings has their names. */
+function shadeHead({ id: tableId, rows, sourceType }: TableBlock): DocxCommand[] {
+  const isHead = (row: number, column: number) => (sourceType === 'markdown:frontmatter' ? column : row) === 0
   const looks = [headerShading, null] as const
   return looks.flatMap((shading, index): DocxCommand[] => {
-    const cells = (index ? rows.slice(1) : rows.slice(0, 1)).flatMap((row) => row.cells)
+    const cells = rows.flatMap((row, at) => row.cells.filter((_, column) => isHead(at, column) === (index === 0)))
     const cellIds = cells.flatMap((cell) => ((cell.shading ?? null) === shading ? [] : [cell.id]))
     return cellIds.length ? [{ type: 'table.cell.format', tableId, cellIds, format: { shading } }] : []
   })
@@ -787,7 +788,7 @@ export class MarkdownWordDocument {
         : [{ type: 'paragraph.list', blockIds: [item.id], action: 'updateDefinition', definition }]
     })
     for (const [index, block] of blocks.entries()) {
-      if (block.type === 'table' && block.sourceType !== 'markdown:frontmatter') commands.push(...shadeHead(block))
+      if (block.type === 'table') commands.push(...shadeHead(block))
       const room = roomAbove(block, blocks[index - 1])
       if (room) commands.push({ type: 'paragraph.format', blockIds: [block.id], format: room })
     }

@@ -960,6 +960,8 @@ it('settings stay names with values, whatever is done to their table', async () 
   type('author')
   expect(source()).toBe(before.replace('a\n', 'ad e\nauthor:\n'))
   expect((table as TableBlock).rows[0]!.cells).toHaveLength(2)
+  const looks = (blocks()[0] as TableBlock).rows.map(({ cells }) => cells.map(({ shading }) => !!shading))
+  expect(looks).toEqual(looks.map(() => [true, false]))
   document.close()
 })
 
