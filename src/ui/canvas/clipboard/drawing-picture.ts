@@ -58,7 +58,10 @@ export async function drawingPicture(copied: OfficeDrawingPayload): Promise<Draw
   const place = document.body.appendChild(document.createElement('div'))
   place.style.cssText = 'position: fixed; left: -100000px; top: 0; background: white'
   place.inert = true
-  const moved = translateElements(elements, MARGIN - bounds.x, MARGIN - bounds.y).map(withOutline)
+  const moved = translateElements(elements, MARGIN - bounds.x, MARGIN - bounds.y).map((one, zIndex) => ({
+    ...withOutline(one),
+    zIndex,
+  }))
   const app = createApp(() => h(UiDrawingCanvas, { preview: true, elements: moved, width, height }))
   app.config.idPrefix = 'copied'
   app.mount(place)

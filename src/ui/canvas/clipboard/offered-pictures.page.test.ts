@@ -69,4 +69,6 @@ test('flowcharts among copied text stand there as pictures', async () => {
   ])
   const { body } = (await offered(html, undefined, objects))!
   expect([body.textContent, body.querySelectorAll('img').length]).toEqual(['Tea: Note', 1])
+  // An arrow by itself tells nothing.
+  expect(await offered(html, undefined, new Map([['a', drawing(line)]]))).toBeUndefined()
 })

@@ -4,6 +4,7 @@ import {
   type OfficeDrawingPayload,
   parseOfficeDrawingPayload,
   TEXT_OBJECT,
+  TEXT_OBJECTS_MIME_TYPE,
 } from '@/graphics/payloads'
 import type { DrawingElement } from '@/graphics/shapes'
 import { offerChartPicture } from './chart-picture'
@@ -31,6 +32,13 @@ const isDrawn = ({ elements, diagrams = [], source }: OfficeDrawingPayload): boo
     const isArrow = startArrow !== 'none' || endArrow !== 'none'
     return kind === 'connector' && (isArrow || (fromElementId !== undefined && toElementId !== undefined))
   })
+
+/** Boxes and arrows may stand in a text one by one, and tell something only together. */
+const isLinesAlone = ({ elements, diagrams = [], charts = [] }: OfficeDrawingPayload): boolean =>
+  diagrams.length + charts.length === 0 && elements.every(({ kind }) => kind === 'connector')
+
+/** In pixels. */
+const HIGHEST_PAGE = 1500
 
 const pictureOf = async (drawing: OfficeDrawingPayload): Promise<DrawnPicture | undefined> =>
   isDrawn(drawing) ? (await import('./drawing-picture')).drawingPicture(drawing) : undefined
@@ -70,15 +78,26 @@ async function withDrawings(content: ClipboardContent, objects: DrawnObjects): P
     const data = await (await fetch(picture.src)).blob()
     return { ...content, html: written(), binaryFormats: [{ mime: 'image/png', data }] }
   }
-  let isChanged = false
-  for (const place of body.querySelectorAll(`[${TEXT_OBJECT}]`)) {
+  const places = [...body.querySelectorAll(`[${TEXT_OBJECT}]`)]
+  const pictures = new Map<Element, DrawnPicture>()
+  if ([...objects.values()].some(isLinesAlone)) {
+    const all = customFormatsOf(content).find(({ mime }) => normalizeMimeType(mime) === TEXT_OBJECTS_MIME_TYPE)
+    const whole = parseOfficeDrawingPayload(all?.payload)
+    const picture = whole && (await pictureOf(whole))
+    // Those of several pages have no common look.
+    if (!picture || picture.height > HIGHEST_PAGE) return undefined
+    const words = places.map((place) => place.textContent).join(' ')
+    for (const place of places) place.replaceChildren()
+    places[0]!.replaceChildren(imageOf(picture, words))
+    return { ...content, html: written() }
+  }
+  for (const place of places) {
     const object = objects.get(place.getAttribute(TEXT_OBJECT)!)
     const picture = object && (await pictureOf(object))
-    if (!picture) continue
-    place.replaceChildren(imageOf(picture, place.textContent))
-    isChanged = true
+    if (picture) pictures.set(place, picture)
   }
-  return isChanged ? { ...content, html: written() } : undefined
+  for (const [place, picture] of pictures) place.replaceChildren(imageOf(picture, place.textContent))
+  return pictures.size > 0 ? { ...content, html: written() } : undefined
 }
 
 /**
