@@ -706,8 +706,9 @@ export class MovedPlaces {
     const before = old?.[Math.min(position.offset, old.length) - 1]
     if (!place || !before || this.find(before, position.blockId)) return place
     const letters = this.now.get(place.blockId) ?? []
+    const known = this.oldLetters()
     let { offset } = place
-    while (offset < letters.length && !this.isOld(letters[offset]!)) offset++
+    while (offset < letters.length && !known.has(letters[offset]!)) offset++
     return offset === place.offset ? place : { ...place, offset }
   }
 
@@ -715,12 +716,16 @@ export class MovedPlaces {
   private placeOfMark(position: WordPosition): WordPosition | undefined {
     const place = this.place(position)
     const letters = place && this.now.get(place.blockId)
-    if (!letters || letters.slice(place.offset).some(this.isOld)) return place
-    return letters.length === place.offset ? place : { ...place, offset: letters.length }
+    if (!letters || letters.length === place.offset) return place
+    const known = this.oldLetters()
+    return letters.slice(place.offset).some((letter) => known.has(letter))
+      ? place
+      : { ...place, offset: letters.length }
   }
 
-  private readonly isOld = (letter: Letter): boolean =>
-    [...this.old.values()].some((letters) => letters.includes(letter))
+  private oldLetters(): ReadonlySet<Letter> {
+    return new Set([...this.old.values()].flat())
+  }
 
   /** Behind the same letter as before. Nothing when the paragraph is gone with all that stood in it. */
   private place(position: WordPosition): WordPosition | undefined {
@@ -881,18 +886,18 @@ export class MovedPlaces {
   private restOf(range: TextRange, madeUpon: WordDocument, document: WordDocument): TextRange | undefined {
     const [start, end] = runsForward(range, madeUpon) ? [range.anchor, range.focus] : [range.focus, range.anchor]
     const ids = paragraphsOf(madeUpon).map(({ id }) => id)
-    let [first, last]: (WordPosition | undefined)[] = []
-    for (const id of ids.slice(ids.indexOf(start.blockId), ids.indexOf(end.blockId) + 1)) {
+    const letters = ids.slice(ids.indexOf(start.blockId), ids.indexOf(end.blockId) + 1).flatMap((id) => {
       if (!this.old.has(id)) this.know(id, madeUpon, document)
-      const letters = this.old.get(id) ?? []
-      const [from, to] = [id === start.blockId ? start.offset : 0, id === end.blockId ? end.offset : letters.length]
-      for (const letter of letters.slice(from, to)) {
-        const found = this.find(letter, id)
-        if (!found) continue
-        first ??= { blockId: found.id, offset: found.index }
-        last = { blockId: found.id, offset: found.index + 1 }
-      }
-    }
+      const all = this.old.get(id) ?? []
+      return all.slice(id === start.blockId ? start.offset : 0, id === end.blockId ? end.offset : undefined)
+    })
+    const places = new Map<Letter, WordPosition>()
+    for (const [blockId, now] of this.now)
+      for (const [offset, letter] of now.entries()) places.set(letter, { blockId, offset })
+    const isThere = (letter: Letter) => places.has(letter)
+    const first = places.get(letters.find(isThere)!)
+    const behind = places.get(letters.findLast(isThere)!)
+    const last = behind && { ...behind, offset: behind.offset + 1 }
     return first && last && { ...range, anchor: first, focus: last }
   }
 
