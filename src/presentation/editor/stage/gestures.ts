@@ -349,20 +349,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     deck.run([...layouts, { type: 'updateElementGeometry', slideId: slideId(), elements }, ...fits])
   }
 
-  /** Text makes rows higher than their records say. */
-  function withDrawnRows(table: PptxTableElement): PptxTableElement {
-    const drawn = view.rendered.value?.elementNode(table.id)?.querySelectorAll('tr')
-    const rows = table.rows.map((row, index) => {
-      const height = drawn?.[index]?.offsetHeight ?? 0
-      return height > row.height + 1 ? { ...row, height } : row
-    })
-    return { ...table, rows, height: rows.reduce((sum, { height }) => sum + height, 0) }
-  }
-
   function resize(event: PointerEvent, direction: HandleDirection) {
     const changesHeight = direction.includes('n') || direction.includes('s')
     const elements = free('noMove', 'noResize').map((element) =>
-      changesHeight && element.type === 'table' ? withDrawnRows(element) : element,
+      changesHeight && element.type === 'table' ? view.withDrawnRows(element) : element,
     )
     if (!elements.length) return
     const before = elements.map((element) => [element.id, frameOf(element)] as const)

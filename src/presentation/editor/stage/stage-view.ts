@@ -1,4 +1,5 @@
 import { computed, type ComputedRef, ref, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import type { PptxTableElement } from '../../model'
 import type { RenderedSlide } from '../../render'
 import type { DeckBinding } from '../deck-binding'
 
@@ -18,6 +19,10 @@ export interface StageView {
   /** Exactly as large as the drawn slide. */
   readonly sheet: ShallowRef<HTMLElement | undefined>
   readonly rendered: ShallowRef<RenderedSlide | undefined>
+  /** How high the tables of the slide are drawn, by their ids: text makes rows higher than their records say. */
+  readonly tableHeights: ShallowRef<Readonly<Record<string, number>>>
+  /** A table with its rows as they are drawn. */
+  withDrawnRows(table: PptxTableElement): PptxTableElement
   setZoom(percent: number): void
   fit(): void
   /** The stage has this much room now. */
@@ -75,13 +80,23 @@ export function useStageView(deck: DeckBinding, isPhone: () => boolean, isSortin
     },
     { immediate: true },
   )
+  const rendered = shallowRef<RenderedSlide>()
   return {
     zoom,
     isFitted,
     fittingZoom,
     scroller: shallowRef<HTMLElement>(),
     sheet,
-    rendered: shallowRef<RenderedSlide>(),
+    rendered,
+    tableHeights: shallowRef({}),
+    withDrawnRows(table) {
+      const drawn = rendered.value?.elementNode(table.id)?.querySelectorAll('tr')
+      const rows = table.rows.map((row, index) => {
+        const height = drawn?.[index]?.offsetHeight ?? 0
+        return height > row.height + 1 ? { ...row, height } : row
+      })
+      return { ...table, rows, height: rows.reduce((sum, { height }) => sum + height, 0) }
+    },
     setZoom(percent) {
       isFitted.value = false
       zoom.value = clamped(percent)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { openDeck } from '../editor.fixture'
 
@@ -18,6 +18,23 @@ test('the lower edge of a table goes where it is pulled, also when text has made
   const bottom = node('table').bottom
   await userEvent.dragAndDrop(stage, stage, { sourcePosition: from, targetPosition: { x: from.x, y: from.y + 40 } })
   await expect.poll(() => Math.abs(node('table').bottom - bottom - 40)).toBeLessThan(8)
+})
+
+test('the height of a table in numbers is the one that is seen', async () => {
+  const deck = Deck.create()
+  deck.run({ type: 'addTable', slideId: '256', values: [['Hut'], ['Ice']], x: 100, y: 100, width: 400, height: 60 })
+  deck.run({ type: 'updateTextStyle', slideId: '256', elementIds: [deck.element('table', 0).id], fontSize: 60 })
+  const stage = await openDeck(deck)
+  await stage.getByText('Ice').last().click({ force: true })
+  // Narrow ribbons fold the group.
+  await page.viewport(1600, 800)
+  await page.getByRole('tab', { name: 'Table' }).click()
+  const field = page.getByLabelText('Height (cm)')
+  const seen = () => (stage.element().querySelector('table')!.offsetHeight / 96) * 2.54
+  await expect.poll(() => Math.abs(Number((field.element() as HTMLInputElement).value) - seen())).toBeLessThan(0.1)
+  await field.fill('12')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => Math.abs(seen() - 12)).toBeLessThan(0.2)
 })
 
 test('words that stand close to the selected table are clicked themselves, not the strips that choose its rows', async () => {
