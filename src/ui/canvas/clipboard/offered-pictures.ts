@@ -58,6 +58,7 @@ function imageOf({ src, width, height }: DrawnPicture, words: string): HTMLImage
 async function withDrawings(content: ClipboardContent, objects: DrawnObjects): Promise<ClipboardContent | undefined> {
   const own = customFormatsOf(content).find(({ mime }) => normalizeMimeType(mime) === OFFICE_DRAWING_MIME_TYPE)
   const drawing = parseOfficeDrawingPayload(own?.payload)
+  if (!drawing && objects.size === 0) return undefined
   const page = new DOMParser().parseFromString(content.html ?? '', 'text/html')
   const { body } = page
   const written = () => `<!DOCTYPE html>${page.documentElement.outerHTML}`
@@ -106,8 +107,8 @@ async function withDrawings(content: ClipboardContent, objects: DrawnObjects): P
  */
 export async function offerPictures(content: ClipboardContent, objects: DrawnObjects = new Map()): Promise<void> {
   await offerChartPicture(content)
-  // Something else may have been copied meanwhile.
-  const drawn = isLastCopy(content) ? await withDrawings(content, objects) : undefined
+  // Something else may have been copied meanwhile. What can't be drawn has been copied as words.
+  const drawn = isLastCopy(content) ? await withDrawings(content, objects).catch(() => undefined) : undefined
   if (drawn && isLastCopy(content)) await offerToSystem(drawn)
   if (isLastCopy(content)) await offerShownPictures(content)
 }
