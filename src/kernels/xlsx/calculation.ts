@@ -150,9 +150,9 @@ export interface FormulaEngine {
   hasListTo(change: ReferenceChange): boolean
   /**
    * The formula of a cell whose row is sorted to another place: it reads the same cells of other sheets as before, where
-   * no rows have moved.
+   * no rows have moved, and those of its own sheet that `stays` names. Without it, all others lie in its row.
    */
-  sorted(formula: number, before: CellPlace, after: CellPlace): number
+  sorted(formula: number, before: CellPlace, after: CellPlace, stays?: (area: Area) => boolean): number
   /** A source for another cell: relative references move along. */
   translate(source: string, from: CellPlace, to: CellPlace): string
   /** The same where rows become columns. */

@@ -803,13 +803,23 @@ test.each(['3Arrows', '3Stars'])('the limits of icons follow the cells that hold
   }
 })
 
-test('a formula that is sorted to where its reference leaves the sheet says so', () => {
-  const workbook = workbookOf({ A1: 5, A2: 3, A3: 1, B3: '=A1' })
-  change(workbook, { type: 'range.sort', sheet, range: 'A2:B3', keys: [{ column: 0, direction: 'ascending' }] })
-  expect(workbook.introduce().model.worksheets[0]!.cells.B2).toMatchObject({
-    formula: '=#REF!',
-    cachedValue: '#REF!',
-  })
+test.each<[string, Cells, Cells]>([
+  ['cells above', { B1: 5, B4: '=B1' }, { B2: '=B1' }],
+  ['sections below', { B2: '=SUM(B9:B10)', B3: '=B12', B4: '=B13' }, { B2: '=B13', B3: '=B12', B4: '=SUM(B9:B10)' }],
+  ['a list beside', { B2: '=E2*2', B3: '=E3*2', B4: '=E4*2' }, { B2: '=E4*2', B3: '=E3*2', B4: '=E2*2' }],
+  ['the whole list', { B2: '=A2/SUM(A2:A4)', B4: '=A4/SUM(A2:A4)' }, { B2: '=A2/SUM(A2:A4)', B4: '=A4/SUM(A2:A4)' }],
+  ['rows above', { B2: '=B1+A2', B3: '=B2+A3', B4: '=B3+A4' }, { B2: '=B1+A2', B3: '=B2+A3', B4: '=B3+A4' }],
+])('sorted rows go on reading %s', (_, cells, after) => {
+  const workbook = workbookOf({ A2: 3, A3: 2, A4: 1, ...cells })
+  change(workbook, { type: 'range.sort', sheet, range: 'A2:B4', keys: [{ column: 0, direction: 'ascending' }] })
+  expect(cellsOf(workbook)).toMatchObject({ A2: 1, A4: 3, ...after })
+})
+
+test('the headings of a table stay above its sorted rows, whoever forgets them', () => {
+  const workbook = workbookOf({ A1: 'Day', A2: 3, A3: 1 })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' })
+  change(workbook, { type: 'range.sort', sheet, range: 'A1:A3', keys: [{ column: 0, direction: 'ascending' }] })
+  expect(cellsOf(workbook)).toEqual({ A1: 'Day', A2: 1, A3: 3 })
 })
 
 test('rows that are typed below a table have its rules, also in the file; a list beside it keeps its own', () => {

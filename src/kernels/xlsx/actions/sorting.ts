@@ -129,10 +129,17 @@ function* shortenTable(context: ActionContext, key: number, area: Area, count: n
   }
 }
 
-/** The rows below a header, as far as there are cells. */
+/** The rows below a header, as far as there are cells. The headings of a table always are one. */
 export function bodyOf(sheet: Sheet, area: Area, hasHeader: boolean): Area {
   const used = sheet.cells.usedArea()
-  return { ...area, top: area.top + (hasHeader ? 1 : 0), bottom: Math.min(area.bottom, used?.bottom ?? area.top) }
+  const hasHeadings = sheet.tables.some(
+    ({ headerRows, area: table }) => headerRows > 0 && table.top === area.top && intersection(table, area),
+  )
+  return {
+    ...area,
+    top: area.top + (hasHeader || hasHeadings ? 1 : 0),
+    bottom: Math.min(area.bottom, used?.bottom ?? area.top),
+  }
 }
 
 /** Rows that are equal in the given columns: groups in order, and all but the first row of each. */
@@ -375,6 +382,7 @@ function* moveRows(
   if (!count) return 0
   refuseTotals(context, context.sheet(reference), area)
   yield* refuseOtherRows(context, context.sheet(reference), area, sources)
+  const readers = yield* readersOfOthers(context, context.sheet(reference), area)
   const { key } = context.edit(reference)
   const { moves } = context.workbook.content
   const sorted = { area: { ...area, right: reach, sheet: key }, last: area.right, sources }
@@ -382,19 +390,64 @@ function* moveRows(
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )
-  yield* keepOtherSheets(context, key, area, sources)
+  yield* keepOthers(context, key, area, sources, readers)
   yield* followRows(context, context.workbook.edit(key), area.top, sources)
   moveComments(context, key, area, sources)
   context.workbook.dirty.addArea(key, area)
   return count
 }
 
-/** Rows go on reading what they read of other sheets, such as the total of their department. */
-function* keepOtherSheets(
+/** The rows, from the first to the last one, in which a formula stands. */
+type Rows = readonly [first: number, last: number]
+
+/** Formulas of the area that read more of their sheet than its cells in their own row, by their numbers. */
+function* readersOfOthers(
+  { engine }: ActionContext,
+  { key, cells }: Sheet,
+  area: Area,
+): Steps<ReadonlyMap<number, Rows>> {
+  const right = Math.min(area.right, cells.usedArea()?.right ?? area.left)
+  const readers = new Map<number, Rows | undefined>()
+  for (let { top: row } = area; row <= area.bottom; row++) {
+    if ((row - area.top) % ROWS_AT_ONCE === 0) yield
+    for (let { left: column } = area; column <= right; column++) {
+      const formula = cells.formula(row, column)
+      if (formula <= 0) continue
+      const known = readers.get(formula)
+      if (known) readers.set(formula, [known[0], row])
+      if (readers.has(formula)) continue
+      const reads = engine
+        .precedents({ sheet: key, row, column })
+        .some((one) => one.sheet === key && !(one.top === row && one.bottom === row && intersection(one, area)))
+      readers.set(formula, reads ? [row, row] : undefined)
+    }
+  }
+  return new Map([...readers].flatMap(([formula, rows]) => (rows ? [[formula, rows]] : [])))
+}
+
+/**
+ * Whether cells that a formula reads stay where they are while the rows of an area are sorted. Where the same formula stands
+ * in other rows and reads some of those, as a column of balances does, it is about the rows above or below.
+ */
+function staysBeside(area: Area, row: number, [first, last]: Rows): (read: Area) => boolean {
+  return (read) => {
+    if (read.left > area.right || read.right < area.left) return true
+    const [height, length] = [read.bottom - read.top, area.bottom - area.top]
+    const [from, to] = [read.top + first - row, read.top + last - row]
+    const isAmong = (top: number, bottom: number) => Math.max(from, top) <= Math.min(to, bottom)
+    // Whoever reads all rows goes on doing so.
+    if (height < length) return !isAmong(area.top - height, area.bottom)
+    return !isAmong(area.top - height, area.bottom - height - 1) && !isAmong(area.top + 1, area.bottom)
+  }
+}
+
+/** Rows go on reading what they read elsewhere, such as the total of their department. */
+function* keepOthers(
   { workbook, engine }: ActionContext,
   key: number,
   area: Area,
   sources: Int32Array,
+  readers: ReadonlyMap<number, Rows>,
 ): Steps<void> {
   const { cells } = workbook.edit(key)
   const right = Math.min(area.right, cells.usedArea()?.right ?? area.left)
@@ -405,7 +458,9 @@ function* keepOtherSheets(
     for (let { left: column } = area; column <= right; column++) {
       const formula = cells.formula(row, column)
       if (formula <= 0) continue
-      const kept = engine.sorted(formula, { sheet: key, row: source, column }, { sheet: key, row, column })
+      const rows = readers.get(formula)
+      const stays = rows && staysBeside(area, source, rows)
+      const kept = engine.sorted(formula, { sheet: key, row: source, column }, { sheet: key, row, column }, stays)
       if (kept !== formula) cells.setFormula(row, column, kept)
     }
   }

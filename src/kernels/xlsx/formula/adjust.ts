@@ -10,11 +10,9 @@ import type { JoinedLists } from './joined-lists'
 import { isOneOfLists, joinSpans } from './sheet-spans'
 import { prefixText, replaceTokens } from './syntax/rewrite'
 import { formatTablePart, parseTablePart } from './syntax/table-part'
-import { type Corner, scanFormula, type Token } from './syntax/token'
+import { type Corner, type ReferenceToken, scanFormula, type Token } from './syntax/token'
 
 /** Formulas that follow a change of the workbook's shape. */
-
-type ReferenceToken = Extract<Token, { kind: 'reference' }>
 
 /** Where cells went: undefined when they are gone. */
 export function changedArea(area: SheetArea, change: ReferenceChange): SheetArea | undefined {

@@ -25,7 +25,7 @@ import { amountFormatOf, type CellsExpression, lookOfSum, resultFormatOf } from 
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
-import { scanFormula, type SheetPrefix, SyntaxFault } from './syntax/token'
+import { type ReferenceToken, scanFormula, type SheetPrefix, SyntaxFault } from './syntax/token'
 import { TypedFormula } from './syntax/typed-formula'
 import { Evaluation, Matrix, Reference } from './value'
 
@@ -345,14 +345,16 @@ export class Engine implements FormulaEngine {
     return translated(source, to.row - from.row, to.column - from.column)
   }
 
-  sorted(number: number, before: CellPlace, after: CellPlace): number {
+  sorted(number: number, before: CellPlace, after: CellPlace, stays?: (area: Area) => boolean): number {
     const { source, kind } = this.workbook.formulas.get(number)
-    if (!source.includes('!')) return number
+    if (!stays && !source.includes('!')) return number
     const own = this.workbook.sheet(after.sheet)?.name.toLowerCase()
     const isElsewhere = ({ book, sheet, lastSheet }: SheetPrefix) =>
       book !== undefined || lastSheet !== undefined || sheet.toLowerCase() !== own
+    const isKept = (token: ReferenceToken) =>
+      (token.prefix && isElsewhere(token.prefix)) || (stays?.(areaOf(token, after.sheet)) ?? false)
     const [rows, columns] = [after.row - before.row, after.column - before.column]
-    const text = translated(this.source(number, before.row, before.column), rows, columns, isElsewhere)
+    const text = translated(this.source(number, before.row, before.column), rows, columns, isKept)
     return text === this.source(number, after.row, after.column) ? number : this.numberOf(text, after, kind)
   }
 
@@ -627,7 +629,7 @@ function readsSurroundings(expression: Expression): boolean {
   return reads
 }
 
-function translated(source: string, rows: number, columns: number, stays?: (prefix: SheetPrefix) => boolean): string {
+function translated(source: string, rows: number, columns: number, stays?: (token: ReferenceToken) => boolean): string {
   try {
     return translateFormula(source, rows, columns, stays)
   } catch (error) {

@@ -37,7 +37,10 @@ const MANY_ROWS = 32
 
 /** What indexes of columns tell at once; nothing when looking at the cells is as quick. */
 function narrow(e: Evaluation, conditions: readonly Condition[]): Narrowed | undefined {
-  checkSizes(e, conditions)
+  checkSizes(
+    e,
+    conditions.map(({ range }) => range),
+  )
   let best: { readonly found: FoundRows; readonly one: Condition } | undefined
   for (const one of conditions) {
     const { equals, pattern } = one.criterion
@@ -92,9 +95,9 @@ function isSettledRange(e: Evaluation, range: Value): boolean {
   return column !== undefined && isSettledFor(e, column)
 }
 
-function checkSizes(e: Evaluation, conditions: readonly Condition[]): void {
-  const size = sizeOf(e, conditions[0]!.range)
-  for (const { range } of conditions) {
+function checkSizes(e: Evaluation, ranges: readonly Value[]): void {
+  const size = sizeOf(e, ranges[0]!)
+  for (const range of ranges) {
     const own = sizeOf(e, range)
     if (own.rows !== size.rows || own.columns !== size.columns) throw VALUE_ERROR
   }
@@ -294,7 +297,11 @@ const withOne = (aggregate: Aggregate) =>
   )
 
 const withMany = (aggregate: Aggregate) =>
-  inCell('rrx||rx', (e, range: Value, ...list: Value[]) => aggregate(e, cellsOf(range), conditionsOf(e, list)))
+  inCell('rrx||rx', (e, range: Value, ...list: Value[]) => {
+    const conditions = conditionsOf(e, list)
+    checkSizes(e, [cellsOf(range), conditions[0]!.range])
+    return aggregate(e, range, conditions)
+  })
 
 export const CONDITIONAL: FunctionTable = {
   COUNTIF: inCell('rx', (e, range: Value, criterion: Scalar) =>

@@ -88,6 +88,7 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   ['=COUNTIF(A:A,"?ill")', 1],
   ['=SUMIF(C2:C6,"fruit",B2)', 11],
   ['=SUMIFS(B2:B6,C2:C6,"fruit",B2:B6,"<5")', 3],
+  ['=SUMIFS(B2:B5,C2:C6,"fruit")', '#VALUE!'],
   ['=AVERAGEIF(B2:B6,">100")', '#DIV/0!'],
   ['=MAXIFS(B2:B6,C2:C6,"<>fruit")', 2],
   ['=COUNTIF({"2","02",2,"x"},2)', 3],

@@ -3,7 +3,7 @@ import { fileFunctionName } from './file-names'
 import { plainFunctionName } from './parse'
 import { cornersText, shiftCorner } from './reference-text'
 import { formatTablePart, parseTablePart } from './table-part'
-import { type Corner, scanFormula, type SheetPrefix, type Token } from './token'
+import { type Corner, type ReferenceToken, scanFormula, type Token } from './token'
 
 /** Formula texts changed token by token, so that everything else stays as it was written. */
 
@@ -26,16 +26,16 @@ export function replaceTokens(text: string, replace: Replace, tokens: readonly T
 export const prefixText = (text: string, token: Token) =>
   'prefix' in token && token.prefix ? text.slice(token.start, token.prefix.end) : ''
 
-/** The formula for another cell: what isn't fixed moves along, but for what stands on sheets that `stays` names. */
+/** The formula for another cell: what isn't fixed moves along, but for references that `stays` names. */
 export function translateFormula(
   text: string,
   rows: number,
   columns: number,
-  stays: (prefix: SheetPrefix) => boolean = () => false,
+  stays: (token: ReferenceToken) => boolean = () => false,
 ): string {
   if (rows === 0 && columns === 0) return text
   return replaceTokens(text, (token) => {
-    if (token.kind !== 'reference' || (token.prefix && stays(token.prefix))) return undefined
+    if (token.kind !== 'reference' || stays(token)) return undefined
     const first = shiftCorner(token.first, rows, columns)
     const last = token.last && shiftCorner(token.last, rows, columns)
     if (!first || (token.last && !last)) return `${prefixText(text, token)}#REF!`

@@ -43,6 +43,8 @@ export type Token =
   | (Placed & { readonly kind: 'operator'; readonly operator: string })
   | (Placed & { readonly kind: 'open' | 'close' | 'openArray' | 'closeArray' | 'comma' | 'semicolon' | 'space' })
 
+export type ReferenceToken = Extract<Token, { kind: 'reference' }>
+
 /** A text that is no formula. `position` counts from 0 in the scanned text. */
 export class SyntaxFault extends Error {
   constructor(
