@@ -1319,6 +1319,15 @@ test('the filter of a table goes with its headings', () => {
   )
 })
 
+test('a table whose headings are deleted has none, and its first row still counts, also in the file', () => {
+  const workbook = workbookOf({ A1: 'Count', A2: 1, A3: 2, C3: '=SUM(Table1[Count])' })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A3' }, { type: 'row.delete', sheet, index: 0, count: 1 })
+  for (const one of [workbook, OpenWorkbook.open(workbook.save(), CLOCK)]) {
+    expect(valuesOf(one)).toEqual({ A1: 1, A2: 2, C2: 3 })
+    expect(one.introduce().model.worksheets[0]!.tables).toMatchObject([{ range: 'A1:A2', headerRow: false }])
+  }
+})
+
 test('a table of headings alone takes in the row below them, without which other programs mend the file', () => {
   const workbook = workbookOf({ A1: 'Count', B1: 'Sum', A2: 1, A3: 2 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })

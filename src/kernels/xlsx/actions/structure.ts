@@ -344,7 +344,10 @@ function followTables(context: ActionContext, sheet: Sheet, change: AxisChange):
     if (!area) return []
     // Without its totals a table ends with a row like the others.
     const isTotalsGone = old.totalsRows > 0 && !followArea({ ...old.area, top: old.area.bottom }, change, sheet.key)
-    const kept = isTotalsGone ? { ...old, totalsRows: 0 } : old
+    // Nor do the cells below its headings name the columns once these are gone.
+    const isHeaderGone = old.headerRows > 0 && !followArea({ ...old.area, bottom: old.area.top }, change, sheet.key)
+    const headerRows = isHeaderGone ? 0 : old.headerRows
+    const kept = isTotalsGone || isHeaderGone ? { ...old, headerRows, ...(isTotalsGone && { totalsRows: 0 }) } : old
     const table = withFormulas(kept, (formula, offset) => {
       const column = old.area.left + offset
       const cells = {
@@ -357,7 +360,7 @@ function followTables(context: ActionContext, sheet: Sheet, change: AxisChange):
       if (!next) return formula
       const place = { sheet: sheet.key, row: next.top, column: next.left }
       // Rows that come in above the first are the table's own.
-      const first = { ...place, row: area.top + old.headerRows }
+      const first = { ...place, row: area.top + headerRows }
       const source = followSource(context.engine, formula, sheet.key, [cells], change)
       return next.top === first.row ? source : context.engine.translate(source, place, first)
     })
