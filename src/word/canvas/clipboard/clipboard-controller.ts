@@ -337,7 +337,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       !isFormOnly(document)
     // Fields to fill in take words only, and in their own look.
     if (plainText && !isBesideCell && takesWordsOnly(document, selection)) {
-      return ports.replaceSelection(plain(plainText))
+      // Cells of sheets and whole lines end with a line end, which is no part of an answer.
+      return ports.replaceSelection(plain(plainText).replace(/(?<=.)\n$/, ''))
     }
     if (copied) {
       if (replaceEquation(copied.fragment)) return

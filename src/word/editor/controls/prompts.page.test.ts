@@ -150,13 +150,13 @@ test('cells that are pasted into a field for plain text come as words, and leave
   expect(editor.getDocument().blocks.map(blockPlainText)).toEqual([`${held()}.`])
 })
 
-test('several lines are pasted over a shorter text of a protected form', async () => {
+test('several lines of a sheet are pasted over a shorter text of a protected form', async () => {
   const field = '<w:sdt><w:sdtContent><w:r><w:t>May</w:t></w:r></w:sdtContent></w:sdt>'
   const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
   const editor = await openEditor({ body: `<w:p><w:r><w:t>From: </w:t></w:r>${field}</w:p>`, settings })
   await page.getByText('May').first().dblClick()
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', '12 June\nor 13 July')
+  clipboardData.setData('text/plain', '12 June\r\nor 13 July\r\n')
   document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   const held = () => contentControlText(editor.getDocument(), editor.getDocument().contentControls[0]!)
   await expect.poll(held).toBe('12 June\nor 13 July')
