@@ -963,6 +963,26 @@ test('a line to the second of two steps that stand close together doesn’t run 
   expect([x + width, y + height]).toEqual([200, 294])
 })
 
+test('a line turns off before a shape rather than run right above it', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const places = [
+    [100, 100, 100, 50],
+    [500, 60, 100, 50],
+    [320, 130, 120, 50],
+  ] as const
+  for (const [index, [x, y, width, height]] of places.entries()) {
+    const look = { id: `step-${index}`, kind: 'shape', shapeType: 'rect', fill: '#FFFFFF', zIndex: index }
+    const element = { ...look, sourceShapeId: -1 - index, x, y, width, height }
+    drawing.apply({ type: 'element.add', pageId, element })
+  }
+  const element = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -2 }
+  drawing.apply({ type: 'element.add', pageId, element })
+  const { path } = lineOf(drawing.page) as VsdxConnector
+  const [, turn] = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x]) => Number(x))
+  expect(turn).toBeLessThan(320 - 8)
+})
+
 test('connectors leave a wave downwards, not sideways through the shape', () => {
   const drawing = open(...TWO_BOXES)
   const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'

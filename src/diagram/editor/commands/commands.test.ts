@@ -602,13 +602,16 @@ test('lines hold on to the outline of a shape that becomes another one', () => {
   expect(flat.changes).toMatchObject({ y: 73, height: 108, textMargins: { left: 22, right: 22 } })
   expect(high.changes).not.toHaveProperty('height')
   selection.elements.value = [shape(0, 300, 144, 108, { text: 'Deliver it', shapeType: 'flowChartDecision' })]
-  page.value = pageOf([...selection.elements.value, shape(300, 327, 144, 54, { text: 'Tell the customer' })])
+  const step = shape(300, 327, 144, 54, { text: 'Tell the customer' })
+  const start = shape(0, 200, 144, 60, { text: 'Parcel comes', shapeType: 'flowChartTerminator' })
+  page.value = pageOf([...selection.elements.value, start, step])
   changeShape(editor, 'rect', 'Rectangle')
   expect(run.mock.lastCall![0][0].changes).toMatchObject({ y: 327, height: 54 })
   const text = 'Hand over the homework, explain what was new, write the test again'
   selection.elements.value = [{ ...selection.elements.value[0]!, text } as VsdxShape]
   changeShape(editor, 'rect', 'Rectangle')
   expect(run.mock.lastCall![0][0].changes.height ?? 108).toBeGreaterThan(60)
+  page.value = pageOf([step])
   selection.elements.value = [shape(0, 300, 144, 108, { text: 'Leave it' }), shape(0, 300, 144, 300)]
   changeShape(editor, 'flowChartTerminator', 'Start / End')
   const [end, tall] = run.mock.lastCall![0]

@@ -175,7 +175,8 @@ const TERMINATOR_HEIGHT = 0.375
 
 /**
  * Decisions have half the room for words that boxes have: a flat box gets higher as it becomes one. What was one gets as
- * high as the nearest step that is as wide. A start or end is as flat as the others, as far as its words allow.
+ * high as the nearest step that is as wide, rather no start or end. These are as flat as the others, as far as their words
+ * allow.
  */
 function roomForWords(
   shape: VsdxShape,
@@ -202,7 +203,8 @@ function roomForWords(
   if (!isDecision) {
     return height < width * DECISION_HEIGHT ? heightened(Math.min(width * DECISION_HEIGHT, 2 * height)) : undefined
   }
-  const step = nearestStep((type) => type !== DECISION)
+  const isFlat = (type: string) => type === TERMINATOR && shapeType !== TERMINATOR
+  const step = nearestStep((type) => type !== DECISION && !isFlat(type)) ?? nearestStep((type) => type !== DECISION)
   const next = step && isLower(step.height) ? heightForText({ ...shape, shapeType, height: step.height }) : height
   return next < height ? heightened(next) : undefined
 }

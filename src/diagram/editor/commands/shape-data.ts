@@ -153,7 +153,9 @@ export function applyExternalData(editor: DiagramEditor, table: DataTable): void
   if (!actions.length) {
     editor.notify(drawingText(editor, 'data.noneMatched', { column: table.columns[0] ?? '' }))
   } else if (editor.run(actions)) {
-    const count = new Set(actions.map((action) => ('elementId' in action ? action.elementId : ''))).size
+    // Shapes of copied pages have the same numbers as their models.
+    const shapes = actions.map((action) => ('elementId' in action ? `${action.pageId} ${action.elementId}` : ''))
+    const count = new Set(shapes).size
     editor.notify(drawingText(editor, 'data.updated', { count }), 'success')
   }
   editor.dock.right.value = 'shape-data'

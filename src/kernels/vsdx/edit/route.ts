@@ -755,14 +755,22 @@ function roundShapes(
     const obstacles = [...shapes, ...names.filter(isBesideBoth).map(({ box }) => box)].filter((box) => !isHeld(box))
     const way = past(usual, obstacles)
     // Its first and last piece lie where the shapes are held and can't be moved aside, so that the line takes another way.
-    const wide = obstacles.map((box) => {
-      const grown = withBorder(box)
-      return !isHeld(grown) && endsRunThrough(way ?? usual, grown) ? grown : box
-    })
-    if (wide.every((box, i) => box === obstacles[i])) return way
-    const beside = past(way ?? usual, wide)
-    const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
-    return isWorse ? way : (beside ?? way)
+    const besideWide = (isNear: (box: Box) => boolean, border: number) => {
+      const wide = obstacles.map((box) => {
+        const grown = withBorder(box, border)
+        return !isHeld(grown) && isNear(box) ? grown : box
+      })
+      const beside = wide.every((box, i) => box === obstacles[i]) ? undefined : past(way ?? usual, wide)
+      const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
+      return isWorse ? undefined : beside
+    }
+    const runsAlong = (box: Box) =>
+      endsOfWay(way ?? usual).some((piece) => borderAt(piece, [box]) !== undefined) && shapes.includes(box)
+    const roomy = besideWide(runsAlong, NEAR_BORDER)
+    // Only on the border itself a line is worth a longer way.
+    return roomy && roomy.length <= (way ?? usual).length
+      ? roomy
+      : (besideWide((box) => endsRunThrough(way ?? usual, withBorder(box)), ON_BORDER) ?? way)
   }
   const isFree = (line: readonly Point[]) => !seen.some((box) => !isHeld(box) && runsThrough(line, box))
   const way = wayPast(whole)
@@ -798,8 +806,12 @@ const withBorder = ({ x, y, width, height }: Box, border = ON_BORDER): Box => ({
   width: width + 2 * border,
   height: height + 2 * border,
 })
+const endsOfWay = (way: readonly Point[]): readonly Piece[] => [
+  [way[0]!, way[1]!],
+  [way.at(-2)!, way.at(-1)!],
+]
 const endsRunThrough = (way: readonly Point[], box: Box): boolean =>
-  runsThrough(way.slice(0, 2), box) || runsThrough(way.slice(-2), box)
+  endsOfWay(way).some((piece) => runsThrough(piece, box))
 
 /** Nearer to the border of a lane, a divider or a shape, a line can't be told from its outline. */
 const NEAR_BORDER = 8
@@ -1003,12 +1015,11 @@ function pastLines(
       const places = own.flatMap((one) => pieces.flatMap((piece) => meeting(one, piece) ?? []))
       return places.length && isSettled(other) ? places : []
     })
-  const fixedPieces = (way: readonly Point[]) => [piecesOf(way)[0]!, piecesOf(way).at(-1)!]
-  const sharedBy = (way: readonly Point[]) => met(way, fixedPieces(way), sharedPlace)
+  const sharedBy = (way: readonly Point[]) => met(way, endsOfWay(way), sharedPlace)
   const crossedBy = (way: readonly Point[]) => met(way, piecesOf(way), crossedPiece)
   const { kept } = boxesIn(others())
   const isWorse = (way: readonly Point[]) =>
-    fixedPieces(way).some((piece) => lengthOf(piece) < 2 * NEAR_BORDER) ||
+    endsOfWay(way).some((piece) => lengthOf(piece) < 2 * NEAR_BORDER) ||
     sharedBy(way).length > 0 ||
     kept.some((box) => runsThrough(way, box) && !runsThrough(usual, box))
 
