@@ -209,8 +209,8 @@ function readsWorkbook(formula: string, names: ReadonlySet<string>): boolean {
 const WHOLE_SHEET = { rowCount: 1_048_576, columnCount: 16_384 }
 
 /**
- * Whether a formula that moves from one range to another of the same size would read pasted cells in the place of those
- * that it read, or none at all. What "$" fixes doesn't move along.
+ * Whether a formula that moves from one range to another of the same size would read others in the place of the cells that
+ * move with it, or these in the place of others, or none at all. What "$" fixes doesn't move along.
  */
 function losesCells(formula: string, from: CellRange, to: CellRange): boolean {
   const within = (reference: string, { start, end }: CellRange) => {
@@ -227,8 +227,7 @@ function losesCells(formula: string, from: CellRange, to: CellRange): boolean {
       1,
     )
     if (moved.includes('#')) return true
-    const read = within(moved, to)
-    return read !== '' && read !== within(text, from)
+    return within(moved, to) !== within(text, from)
   })
 }
 
