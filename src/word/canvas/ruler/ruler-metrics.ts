@@ -1,4 +1,4 @@
-import type { ParagraphFormat, WordSection } from '@/word/model'
+import type { DocxCommand, ParagraphBlock, ParagraphFormat, WordSection } from '@/word/model'
 
 export type IndentMarker = 'first' | 'left' | 'right'
 
@@ -63,6 +63,21 @@ export function indentMarkerLeft(marker: IndentMarker, format: ParagraphFormat, 
 export function withIndent(format: ParagraphFormat, marker: IndentMarker, points: number): ParagraphFormat {
   const least = marker === 'first' ? -Math.max(0, indentOf(format, 'left')) : 0
   return { [FIELDS[marker]]: clamp(points, least, MOST_PT) }
+}
+
+/** One indent for all paragraphs. A first line hangs out no further than its own paragraph is indented. */
+export function indentCommands(
+  paragraphs: readonly ParagraphBlock[],
+  indent: ParagraphFormat,
+  formatOf: (paragraph: ParagraphBlock) => ParagraphFormat,
+): DocxCommand[] {
+  const { firstLineIndentPt: first = 0 } = indent
+  if (first >= 0) return [{ type: 'paragraph.format', blockIds: paragraphs.map(({ id }) => id), format: indent }]
+  return paragraphs.map((paragraph) => ({
+    type: 'paragraph.format',
+    blockIds: [paragraph.id],
+    format: withIndent(formatOf(paragraph), 'first', first),
+  }))
 }
 
 /** Whether a marker's indent grows to the right. */

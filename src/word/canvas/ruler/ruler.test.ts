@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { dragPoints, indentMarkerLeft, rulerMetrics, withIndent } from './ruler-metrics'
+import type { ParagraphFormat } from '@/word/model'
+import { dragPoints, indentCommands, indentMarkerLeft, rulerMetrics, withIndent } from './ruler-metrics'
 
 test('centimetres are counted from the left margin', () => {
   const { ticks } = rulerMetrics({})
@@ -26,4 +27,25 @@ test('markers stand where the text begins and ends', () => {
   )
   expect(there).toEqual([816 - 96 - 24, 816 - 96 - 48, 96 + 12])
   expect(dragPoints('right', 12, 0.5, turned)).toBe(18)
+})
+
+test('all selected paragraphs get the indent; first lines hang out as far as each allows', () => {
+  const paragraphs = [72, 0].map((leftIndentPt) => ({
+    id: `at ${leftIndentPt}`,
+    type: 'paragraph' as const,
+    format: { leftIndentPt },
+    children: [],
+  }))
+  const indents = (indent: ParagraphFormat) =>
+    indentCommands(paragraphs, indent, ({ format }) => format).flatMap((command) =>
+      command.type === 'paragraph.format' ? command.blockIds.map((id) => [id, command.format]) : [],
+    )
+  expect(indents({ leftIndentPt: 36 })).toEqual([
+    ['at 72', { leftIndentPt: 36 }],
+    ['at 0', { leftIndentPt: 36 }],
+  ])
+  expect(indents({ firstLineIndentPt: -36 })).toEqual([
+    ['at 72', { firstLineIndentPt: -36 }],
+    ['at 0', { firstLineIndentPt: -0 }],
+  ])
 })
