@@ -31,7 +31,7 @@ export interface DocxContentControls {
   /** Opens its properties, and brings it into view unless it was pressed there. */
   selectContentControl(id: string, isInView?: boolean): void
   clearContentControlChoice(): void
-  /** Around the selected text, or around whole paragraphs. */
+  /** Around the selected text, or around whole paragraphs. Each of several selected cells gets its own. */
   insertContentControl(around: 'text' | 'paragraphs'): void
   updateContentControl(change: Omit<DocxCommand<'contentControl.update'>, 'type' | 'id'>): void
   /** With what is in it, or only the control. */
@@ -63,6 +63,7 @@ export function useDocxContentControls(
     | 'showDock'
     | 'focusDocument'
     | 'textRegion'
+    | 'selectedCells'
   >,
   target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): DocxContentControls {
@@ -125,12 +126,14 @@ export function useDocxContentControls(
     }
   }
 
-  function insert(command: DocxCommand<'contentControl.insert'>, ...rest: DocxCommand[]) {
+  function insert(commands: readonly DocxCommand<'contentControl.insert'>[], ...rest: DocxCommand[]) {
     const known = new Set(contentControls.value.map(({ id }) => id))
-    target.applyChanges([{ title: editor.tr('docx.contentControls.defaultTitle'), ...command }, ...rest])
+    const title = editor.tr('docx.contentControls.defaultTitle')
+    target.applyChanges([...commands.map((command) => ({ title, ...command })), ...rest])
     editor.textRegion.value?.handOver()
-    const made = contentControls.value.find(({ id }) => !known.has(id))
-    if (made) selectContentControl(made.id, true)
+    const made = contentControls.value.filter(({ id }) => !known.has(id))
+    if (made.length === 1) selectContentControl(made[0]!.id, true)
+    else if (made.length > 1) editor.showDock('content-controls')
   }
 
   const selectedContentControl = computed(() => {
@@ -150,9 +153,13 @@ export function useDocxContentControls(
     selectContentControl,
     clearContentControlChoice: () => (chosenId.value = undefined),
     insertContentControl(around) {
+      if (target.snapshot.value.selection?.kind === 'table' && !editor.textRegion.value) {
+        const cells = editor.selectedCells.value.map(({ cell }) => cell.blocks.map(({ id }) => id))
+        return insert(cells.map((blockIds) => ({ type: 'contentControl.insert', blockIds })))
+      }
       const range = textRange()
       if (!range) return
-      if (around === 'text') return insert({ type: 'contentControl.insert', range })
+      if (around === 'text') return insert([{ type: 'contentControl.insert', range }])
       const ends = [range.anchor.blockId, range.focus.blockId]
       const { document: text } = target.snapshot.value
       const isAtTop = ends.every((end) => text.blocks.some(({ id }) => id === end))
@@ -161,10 +168,10 @@ export function useDocxContentControls(
       const blockIds = ids.slice(from, to! + 1)
       const last = blockIds.at(-1)!
       const isInside = last !== text.blocks.at(-1)?.id || editor.textRegion.value !== undefined
-      if (isInside) return insert({ type: 'contentControl.insert', blockIds })
+      if (isInside) return insert([{ type: 'contentControl.insert', blockIds }])
       // A press below the text leads to its last line, which would be in the control.
       insert(
-        { type: 'contentControl.insert', blockIds },
+        [{ type: 'contentControl.insert', blockIds }],
         { type: 'paragraph.insert', after: last, outsideContentControl: true },
         { type: 'selection.set', selection: range },
       )

@@ -70,3 +70,20 @@ test('below a control around the last paragraph one goes on with a press there',
   await expect.poll(() => editor.getDocument().blocks.map(blockPlainText)).toEqual(['Remarks', 'Signed'])
   expect(held()).toEqual(['Remarks'])
 })
+
+test('each selected cell gets a control and a check box of its own', async () => {
+  const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const columns = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>'
+  const editor = await openEditor(`<w:tbl>${columns}<w:tr>${cell('Boat')}${cell('Raft')}</w:tr></w:tbl><w:p/>`)
+  await userEvent.dragAndDrop(page.getByText('Boat').first(), page.getByText('Raft').first())
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  const choose = async (name: string) => {
+    await page.getByRole('button', { name: 'Content control', exact: true }).click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  const held = () => editor.getDocument().contentControls.map((one) => contentControlText(editor.getDocument(), one))
+  await choose('Around the paragraph')
+  await expect.poll(held).toEqual(['Boat', 'Raft'])
+  await choose('Check box')
+  await expect.poll(held).toEqual(['☐Boat', '☐Raft', '☐', '☐'])
+})

@@ -48,7 +48,7 @@ export const CHECK_BOX_SYMBOLS: Readonly<Record<'checked' | 'unchecked', readonl
 
 /** Boxes that can be ticked: in forms, as content controls, or plain symbols. */
 export interface DocxCheckBoxes {
-  /** At the beginning of the selection. */
+  /** At the beginning of the selection, or of each selected cell. */
   insertCheckBox(kind?: CheckBoxKind): void
   /** All in the selected text, else the one that was pressed. */
   checkBoxesFor(event: MouseEvent): readonly InlineControl[]
@@ -81,7 +81,7 @@ export function checkBoxHalfPoints(text: string): number {
 /** New boxes stand in the `target`, which is the note or text box that is typed in, or the document. */
 export function useDocxCheckBoxes(
   editor: DocxEditorController,
-  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): DocxCheckBoxes {
   const document = () => editor.snapshot.value.document
   const formCheckBox = shallowRef<FormCheckBoxDraft>()
@@ -107,10 +107,18 @@ export function useDocxCheckBoxes(
   return {
     insertCheckBox(kind = 'contentControl') {
       const { selection } = target.snapshot.value
-      if (!selection || editor.readonlySurface.value || (selection.kind ?? 'text') !== 'text') return
+      const isInCells = selection?.kind === 'table' && !editor.textRegion.value
+      if (!selection || editor.readonlySurface.value || ((selection.kind ?? 'text') !== 'text' && !isInCells)) return
       const { anchor, focus } = selection
       const { blockId, offset } = anchor.blockId === focus.blockId && focus.offset < anchor.offset ? focus : anchor
-      target.applyChange({ type: 'checkBox.insert', at: { blockId, offset }, kind })
+      const places = isInCells
+        ? editor.selectedCells.value.flatMap(({ cell }) =>
+            paragraphsOf(cell)
+              .slice(0, 1)
+              .map(({ id }) => ({ blockId: id, offset: 0 })),
+          )
+        : [{ blockId, offset }]
+      target.applyChanges(places.map((at): DocxCommand => ({ type: 'checkBox.insert', at, kind })))
     },
     checkBoxesFor(event) {
       const inSelection = selectedBoxes()
