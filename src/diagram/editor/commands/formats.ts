@@ -2,6 +2,7 @@ import { type ShallowRef, shallowRef } from 'vue'
 import { commonLength } from '@/graphics/shapes'
 import type { TextKey } from '@/ui/base'
 import type {
+  PathSegment,
   VsdxAction,
   VsdxElement,
   VsdxElementChanges,
@@ -222,22 +223,38 @@ function marginsAs(shape: VsdxShape, shapeType: string): VsdxElementChanges | un
 export const hasOutline = (element: VsdxElement): element is VsdxShape =>
   element.kind === 'shape' && !isBareGroup(element)
 
-/** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
-export function changeShape(editor: DiagramEditor, shapeType: string, name: string): void {
-  const outline = connectionPointsOf(parsePathData(presetOutline({ shapeType, width: 100, height: 100 })))
+/**
+ * Connection points of shapes that get another outline, and the lines that hold on to them. `outline` lies in a box of 100
+ * by 100.
+ */
+export function onOutline(
+  { page }: DiagramEditor,
+  shapes: readonly VsdxElement[],
+  outline: readonly PathSegment[],
+): { readonly pointsOf: (shape: VsdxShape) => readonly Point[]; readonly lines: readonly VsdxAction[] } {
+  const sides = connectionPointsOf(outline)
   const isMiddle = ({ x, y }: Point) => Math.abs(x - 0.5) < 0.001 || Math.abs(y - 0.5) < 0.001
-  const placed = (point: Point) => (isMiddle(point) && outline[nearestSide(point)]) || point
-  const shapes = new Set(editor.selection.elements.value.filter(hasOutline).map(({ sourceShapeId }) => sourceShapeId))
-  const lines = (editor.page.value?.elements ?? []).flatMap((line): VsdxAction[] => {
+  const placed = (point: Point) => (isMiddle(point) && sides[nearestSide(point)]) || point
+  const numbers = new Set(shapes.map(({ sourceShapeId }) => sourceShapeId))
+  const lines = (page.value?.elements ?? []).flatMap((line): VsdxAction[] => {
     if (line.kind !== 'connector') return []
     const { fromShapeId, toShapeId, fromConnectionPosition: from, toConnectionPosition: to } = line
     const changes = {
-      ...(from && shapes.has(fromShapeId!) && { fromConnectionPosition: placed(from) }),
-      ...(to && shapes.has(toShapeId!) && { toConnectionPosition: placed(to) }),
+      ...(from && numbers.has(fromShapeId!) && { fromConnectionPosition: placed(from) }),
+      ...(to && numbers.has(toShapeId!) && { toConnectionPosition: placed(to) }),
     }
     const isHeld = Object.keys(changes).length > 0
-    return isHeld ? [{ type: 'element.update', pageId: editor.page.value!.id, elementId: line.id, changes }] : []
+    return isHeld ? [{ type: 'element.update', pageId: page.value!.id, elementId: line.id, changes }] : []
   })
+  const pointsOf = ({ connectionPoints }: VsdxShape) =>
+    (connectionPoints?.length ? connectionPoints : SIDE_MIDDLES).map(placed)
+  return { pointsOf, lines }
+}
+
+/** Drawn from its new type from now on, no more from a master's outline, on which lines hold on to it as well. */
+export function changeShape(editor: DiagramEditor, shapeType: string, name: string): void {
+  const outline = parsePathData(presetOutline({ shapeType, width: 100, height: 100 }))
+  const { pointsOf, lines } = onOutline(editor, editor.selection.elements.value.filter(hasOutline), outline)
   const changesOf = (shape: VsdxElement): VsdxElementChanges | undefined =>
     hasOutline(shape)
       ? {
@@ -245,7 +262,7 @@ export function changeShape(editor: DiagramEditor, shapeType: string, name: stri
           ...roomForWords(shape, shapeType, editor.page.value?.elements ?? []),
           shapeType,
           name,
-          connectionPoints: (shape.connectionPoints?.length ? shape.connectionPoints : SIDE_MIDDLES).map(placed),
+          connectionPoints: pointsOf(shape),
           cornerRadius: undefined,
           masterId: undefined,
           geometry: undefined,

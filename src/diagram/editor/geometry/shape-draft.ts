@@ -2,10 +2,12 @@ import { rotatePoint } from '@/graphics/shapes'
 import {
   parsePathData,
   pathBounds,
+  type PathSegment,
   type Point,
   presetOutline,
   type ShapeGeometry,
   type ShapePreset,
+  transformPath,
   type VsdxElementChanges,
   type VsdxShape,
 } from '../../model'
@@ -90,6 +92,14 @@ export function fittedDraft(draft: ShapeDraft): { readonly draft: ShapeDraft; re
     },
     shift: { x: (left - minX) * wide, y: (top - minY) * high },
   }
+}
+
+/** What is drawn of it, in a box of 100 by 100. */
+export function outlineOf({ geometry }: ShapeDraft): readonly PathSegment[] {
+  const { minX = 0, minY = 0, width, height, paths } = geometry
+  const [across, down] = [100 / (width || 1), 100 / (height || 1)]
+  const segments = paths.flatMap(({ d, transform }) => (transform ? [] : parsePathData(d)))
+  return transformPath(segments, [across, 0, 0, down, -minX * across, -minY * down])
 }
 
 /** Where a shape has to stand for its outline to stay in place when its box has become another one. */

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, ref, type ShallowRef, shallowRef } from 'vue'
 import type { ShapePreset, VsdxShape } from '../../model'
+import { onOutline } from '../commands/formats'
 import { perEditor } from '../commands/per-editor'
 import { DraftHistory } from './draft-history'
 import {
@@ -8,6 +9,7 @@ import {
   draftOfShape,
   finishedDraft,
   fittedDraft,
+  outlineOf,
   placeAfterFitting,
   type ShapeDraft,
 } from './shape-draft'
@@ -66,12 +68,14 @@ export const shapeEditing: (editor: Parameters<Parameters<typeof perEditor>[0]>[
         open(before, (done) => {
           const { draft: fitted, shift } = fittedDraft(done)
           const isFitted = fitted !== done
+          const held = fitted.geometry === before.geometry ? undefined : onOutline(editor, [shape], outlineOf(fitted))
           const changes = {
             ...changesFrom(fitted, before),
             ...(isFitted && placeAfterFitting(shape, fitted, shift)),
+            ...(held && { connectionPoints: held.pointsOf(shape) }),
           }
           if (Object.keys(changes).length) {
-            editor.run([{ type: 'element.update', pageId, elementId: shape.id, changes }])
+            editor.run([{ type: 'element.update', pageId, elementId: shape.id, changes }, ...(held?.lines ?? [])])
           }
         })
       },
