@@ -48,10 +48,10 @@ function stageOf(elements: readonly VsdxElement[]) {
     const { press } = useStageGestures(editor, () => {})
     document.body.addEventListener('pointerdown', press)
     onTestFinished(() => document.body.removeEventListener('pointerdown', press))
-    const chosenByTap = () => {
+    const chosenByTap = (target: Element = document.body) => {
       for (const type of ['pointerdown', 'pointerup']) {
         const place = { clientX: 100, clientY: 50, pointerId: 1, pointerType: 'touch', bubbles: true }
-        document.body.dispatchEvent(new PointerEvent(type, place))
+        target.dispatchEvent(new PointerEvent(type, place))
       }
       return selection.elementIds.value
     }
@@ -92,4 +92,17 @@ test('a line between two shapes is bent by the first drag already', () => {
   }
   const routePoints = [0, 100].map((y) => ({ x: 140, y }))
   expect(ran).toMatchObject([{ elementId: 'line', changes: { routePoints } }])
+})
+
+test('a tap on a line’s end that covers a small shape chooses that shape', () => {
+  const ends = { fromShapeId: 0, x: 100, y: 60, width: 0, height: 200, path: 'M 100 60 V 260' }
+  const line = { id: 'line', sourceShapeId: 3, zIndex: 3, kind: 'connector', connectorType: 'elbow', ...ends }
+  const { selection, isReadOnly, chosenByTap } = stageOf([part(0, { height: 60 }), line as VsdxElement])
+  isReadOnly.value = false
+  selection.select(['line'])
+  const handle = document.createElement('span')
+  handle.dataset.editorConnectorHandle = 'start'
+  document.body.append(handle)
+  onTestFinished(() => handle.remove())
+  expect(chosenByTap(handle)).toEqual(['shape-0'])
 })

@@ -365,6 +365,15 @@ export function useStageGestures(
     if (pointerType === 'touch' && only && !another && only.kind !== 'image') type(only.id)
   }
 
+  /** The end of a line covers a part of the shape that it holds: a tap there means that one. */
+  function tappedEnd(event: PointerEvent) {
+    const { clientX, clientY, pointerType } = event
+    const hit = pointerType === 'touch' ? hitAt({ clientX, clientY }) : undefined
+    const isShape = hit?.isPainted && hit.element.kind !== 'connector'
+    if (isShape && !isOnLaneFloor(hit.element, stage.toPage(event), 0)) selection.select([hit.element.id])
+    else tapped(event)
+  }
+
   function resize(event: PointerEvent, direction: HandleDirection) {
     const all = movable()
     const elements = all.filter(({ kind }) => kind !== 'connector')
@@ -496,7 +505,7 @@ export function useStageGestures(
         changes.value = planWith(found.element)([action])
       },
       end: () => void (action && commit([action], lastShown())),
-      click: tapped,
+      click: tappedEnd,
     })
   }
 
