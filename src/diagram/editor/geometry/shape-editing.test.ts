@@ -8,7 +8,14 @@ test('lines hold on to the outline that a shape gets by hand', () => {
   const place = { x: 100, y: 100, width: 100, height: 50, zIndex: 0 }
   const shape: VsdxShape = { ...place, id: 'tag', sourceShapeId: 1, kind: 'shape', shapeType: 'rect' }
   const held = { fromShapeId: 1, fromConnectionPosition: { x: 0.5, y: 1 } }
-  const line = { ...shape, ...held, id: 'line', sourceShapeId: 2, kind: 'connector', path: '' } as VsdxElement
+  const line = {
+    ...shape,
+    ...held,
+    id: 'line',
+    sourceShapeId: 2,
+    kind: 'connector',
+    path: '',
+  } as unknown as VsdxElement
   const run = vi.fn()
   const page = ref({ id: 0, name: '', width: 800, height: 600, elements: [shape, line] })
   const editing = shapeEditing({ page, isReadOnly: ref(false), run } as unknown as DiagramEditor)
