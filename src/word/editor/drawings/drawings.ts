@@ -504,6 +504,7 @@ export function useDocxDrawings(
       const pressed = { ...pressedAt(box.field.anchor), to: pressedAt(box.field.focus) }
       editor.selectObject(box.drawingId, anchor.blockId)
       editedShape.value = { nodeId: box.drawingId, elementId: box.elementId, text: element.text ?? '', pressed }
+      void editor.revealInlineObject(box.drawingId, anchor.blockId)
     },
     finishShapeText(text) {
       const shape = editedShape.value

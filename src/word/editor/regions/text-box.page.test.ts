@@ -251,22 +251,24 @@ test('in a form, lines to fill in are typed where they stand in a text box', asy
   await expect.poll(() => drawn()!.text).toBe('Inside!')
 })
 
-test('Tab leads through the fields of a form into a text box and out of it', async () => {
+test('Tab leads through the fields of a form into a text box on a later page, and out of it', async () => {
   const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
   const field = (id: number, text: string) =>
     `<w:sdt><w:sdtPr><w:id w:val="${id}"/><w:text/></w:sdtPr><w:sdtContent><w:r><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`
-  const lines = box
-    .replace('<w:r><w:t>Body</w:t></w:r>', field(1, 'Before'))
-    .replace('<w:r><w:t>Inside</w:t></w:r>', field(2, 'Inside'))
+  const pages = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>'.repeat(5)
+  const lines = `<w:p>${field(1, 'Before')}</w:p>${pages}${box.replace('<w:r><w:t>Inside</w:t></w:r>', field(2, 'Inside'))}`
   const editor = await openEditor({ body: `${lines}<w:p>${field(3, 'Behind')}</w:p>`, settings })
   await page.getByLabelText('Document text').getByText('Before').first().click()
   await userEvent.keyboard('{Tab}')
   await expect.poll(() => getSelection()!.toString()).toBe('Inside')
+  const view = document.querySelector('.qrn-kit-docx-word-canvas')!.getBoundingClientRect()
+  const place = () => getSelection()!.getRangeAt(0).getBoundingClientRect()
+  await expect.poll(() => place().top > view.top && place().bottom < view.bottom).toBe(true)
   await userEvent.keyboard('in{Tab}')
   await expect.poll(() => getSelection()!.toString()).toBe('Behind')
   await userEvent.keyboard('out')
   const texts = () => {
-    const [first, last] = editor.getDocument().blocks as ParagraphBlock[]
+    const [first, last] = editor.getDocument().blocks.slice(-2) as ParagraphBlock[]
     return [(first!.children.at(-1) as DrawingNode).elements[0]!.text, paragraphText(last!)]
   }
   await expect.poll(texts).toEqual(['in', 'out'])
