@@ -1328,6 +1328,28 @@ test('a table whose headings are deleted has none, and its first row still count
   }
 })
 
+test.each<[string, Cells, Cells]>([
+  ['headings', { A1: 'Item', B1: 'Cost' }, { A1: 'Item', B1: 'Cost', A2: 'York', D2: '=SUM(Table1[Cost])' }],
+  ['nothing', {}, { A1: 'Column1', B1: 'Column2', A2: 'York', D2: '=SUM(Table1[Column2])' }],
+  ['a title', { A1: '2027' }, { A1: '2027', A2: 'Column1', B2: 'Column2', A3: 'York', D2: '=SUM(Table1[Column2])' }],
+  ['a number', { B1: 9 }, { B1: 9, A2: 'Column1', B2: 'Column2', B3: 1, D2: '=SUM(Table1[Column2])' }],
+])('a table below %s gets headings', (_, above, after) => {
+  const workbook = workbookOf({ ...above, A2: 'York', B2: 1, A3: 'Hull', B3: 2 })
+  change(workbook, { type: 'table.create', sheet, range: 'A2:B3', options: { headerRow: false } })
+  change(workbook, { type: 'cell.set', sheet, address: 'D2', cell: { formula: '=SUM(Table1[Column2])' } })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { headerRow: true } })
+  expect(cellsOf(workbook)).toMatchObject(after)
+  expect(valuesOf(workbook).D2).toBe(3)
+})
+
+test.each(['Price', 'Costs'])('formulas that were typed before the name %s existed follow it', (name) => {
+  const workbook = workbookOf({ A1: 3, B1: `=${name}*2` })
+  change(workbook, { type: 'name.define', name, formula: '=Sheet1!$A$1' })
+  expect(cellsOf(OpenWorkbook.open(workbook.save(), CLOCK)).B1).toBe(`=${name}*2`)
+  change(workbook, { type: 'name.define', name: 'Other', previousName: name, formula: '=Sheet1!$A$1' })
+  expect([cellsOf(workbook).B1, valuesOf(workbook).B1]).toEqual(['=Other*2', 6])
+})
+
 test('a table of headings alone takes in the row below them, without which other programs mend the file', () => {
   const workbook = workbookOf({ A1: 'Count', B1: 'Sum', A2: 1, A3: 2 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B3' })

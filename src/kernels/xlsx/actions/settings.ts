@@ -1,7 +1,7 @@
 import type { ExternalLink, PageSetup } from '@/spreadsheet/session/model'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import type { ReferenceChange } from '../calculation'
-import { fixToSheet } from '../formula'
+import { fixToSheet, functionNames } from '../formula'
 import { areaName } from '../package/references'
 import { SHEET_PROTECTION_FLAGS } from '../package/read/sheet-settings'
 import { finish } from '@/kernels/frame'
@@ -18,7 +18,10 @@ export const settingHandlers: ActionHandlers = {
     if (previousName.toLowerCase() !== name.toLowerCase()) renameName(context, previousName, name, sheet)
     const { names, sheets } = context.workbook.content
     const isSame = (one: (typeof names)[number]) => one.sheet === sheet && one.name.toLowerCase() === name.toLowerCase()
-    if (!names.some(isSame) && sheet === undefined) checkName(context, name)
+    if (!names.some(isSame)) {
+      if (sheet === undefined) checkName(context, name)
+      if (functionNames().includes(name.toUpperCase())) meanName(context, name, sheet)
+    }
     const place = { sheet: sheet ?? sheets[0]!.key, row: 0, column: 0 }
     const { activeSheet } = context.workbook.content
     const isSeen = ({ key }: { readonly key: number }) => (seenOn ? `sheet-${key}` === seenOn : key === activeSheet)
@@ -164,6 +167,12 @@ export const settingHandlers: ActionHandlers = {
     context.workbook.change({ calculation: { ...context.workbook.content.calculation, ...settings } })
     return 1
   },
+}
+
+/** Formulas that were typed before the name existed took it for a function, such as "Price" or "Rate". */
+function meanName(context: ActionContext, name: string, sheet: number | undefined): void {
+  const change = { type: 'renameName', from: `_xleta.${name}`, to: name, sheet } as const
+  finish(followChange(context, change, -1, (row, column) => [row, column]))
 }
 
 function renameName(context: ActionContext, from: string, to: string, sheet: number | undefined): void {

@@ -79,15 +79,14 @@ export const tableHandlers: ActionHandlers = {
       finish(followChange(context, change, -1, (row, column) => [row, column]))
     }
     // Its formulas may name it.
+    const isHeaderAdded = !patch.range && headerRow && !before.headerRows
+    if (isHeaderAdded) yield* makeRoomForHeadings(context, sheet.key, before.area)
     const { table } = findTable(context, before.id)
     let area = patch.range ? areaOf(patch.range) : table.area
     const isTotalsChanged = !patch.range && totalsRow !== table.totalsRows > 0
     if (isTotalsChanged) yield* changeTotalsRow(context, sheet.key, area, totalsRow)
     if (isTotalsChanged) area = { ...area, bottom: area.bottom + (totalsRow ? 1 : -1) }
-    if (!patch.range && headerRow !== table.headerRows > 0) {
-      if (headerRow && area.top === 0) throw new Error('There is no room for a header row')
-      area = { ...area, top: area.top + (headerRow ? -1 : 1) }
-    }
+    if (!patch.range && headerRow !== table.headerRows > 0) area = { ...area, top: area.top + (headerRow ? -1 : 1) }
     // Headings and totals alone are no table.
     const least = area.top + (headerRow ? 1 : 0) + (totalsRow ? 1 : 0)
     if (area.bottom < least) area = { ...area, bottom: least }
@@ -214,6 +213,21 @@ function holdsTotals({ engine }: ActionContext, sheet: Sheet, { top, left, botto
     if (read.some((area) => area.sheet === sheet.key && intersection(area, above))) return true
   }
   return false
+}
+
+/** The row above an area becomes its headings if nothing stands there but these; all else stays where it is. */
+function* makeRoomForHeadings(context: ActionContext, key: number, area: Area): Steps<void> {
+  const { cells } = context.workbook.sheet(key)!
+  let texts = 0
+  let others = 0
+  if (area.top > 0) {
+    cells.forEachIn({ ...area, top: area.top - 1, bottom: area.top - 1 }, (row, column) => {
+      if (typeof cells.value(row, column) === 'string' && !cells.formula(row, column)) texts++
+      else others++
+    })
+    if (!others && (!texts || texts === area.right - area.left + 1)) return
+  }
+  yield* changeCells(context, key, [{ ...area, bottom: area.top }], 'row', 'insert')
 }
 
 /** Makes room for a totals row below an area, or empties the one that goes. */
@@ -345,7 +359,8 @@ function readHeaders(
   const taken = new Set<string>()
   return Array.from({ length: area.right - area.left + 1 }, (_, offset) => {
     const value = headerRow ? sheet.cells.value(area.top, area.left + offset) : null
-    const wanted = headerRow ? headingText(context, sheet, area.top, area.left + offset) : (old[offset]?.name ?? '')
+    const heading = headerRow ? headingText(context, sheet, area.top, area.left + offset) : ''
+    const wanted = heading || (old[offset]?.name ?? '')
     let name = wanted || `Column${offset + 1}`
     for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
     taken.add(name.toLowerCase())

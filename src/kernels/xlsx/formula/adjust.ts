@@ -350,7 +350,8 @@ export function adjustFormula(
     if (token.kind === 'name' && change.type === 'renameName') {
       if (token.prefix?.book !== undefined || token.name.toLowerCase() !== change.from.toLowerCase()) return undefined
       const seenFrom = token.prefix ? names.sheetKey(token.prefix.sheet) : before.sheet
-      const isIt = names.name(token.name, seenFrom ?? -1)?.sheet === change.sheet
+      const known = names.name(token.name, seenFrom ?? -1)
+      const isIt = known ? known.sheet === change.sheet : change.sheet === undefined || change.sheet === seenFrom
       return isIt ? prefixText(text, token) + change.to : undefined
     }
     if (token.kind !== 'table' && (token.kind !== 'name' || token.prefix)) return undefined
