@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, createParagraph, type InlineNode, type PictureNode } from '@/word/model'
+import { createBlankDocument, createParagraph, type InlineNode, mergeTabStops, type PictureNode } from '@/word/model'
 import { paragraphInFlow } from './paragraph-in-flow'
 
 const { styles } = createBlankDocument('test')
@@ -63,10 +63,25 @@ test.each([
   expect((placed as PictureNode).horizontalPosition!.offsetPx).toBe(shown)
 })
 
+const tabStops = (positionPt: number) => [{ positionPt, alignment: 'left' as const }]
+
 test.each([
   [20, 20],
   [150, 73.2],
   [400, 123.2],
 ])('an indent of %i points leaves room for the text of a narrow window', (leftIndentPt, shown) => {
-  expect(inWindow([], { leftIndentPt }).format!.leftIndentPt).toBeCloseTo(shown)
+  const item = { leftIndentPt, firstLineIndentPt: -18, tabStops: tabStops(leftIndentPt) }
+  for (const format of [{ leftIndentPt }, item]) {
+    expect(inWindow([], format).format!.leftIndentPt).toBeCloseTo(shown)
+  }
+})
+
+test.each([
+  [113, 113],
+  [200, 135],
+])('behind the names of a form, lines begin at their stop: at %i points, in a narrow window at %i', (place, shown) => {
+  const format = { leftIndentPt: place, firstLineIndentPt: -place, tabStops: tabStops(place) }
+  const narrow = inWindow([], format).format!
+  expect(narrow).toMatchObject({ leftIndentPt: shown, firstLineIndentPt: -shown })
+  expect(mergeTabStops(narrow.tabStops)).toEqual(tabStops(shown))
 })

@@ -65,24 +65,35 @@ function withRoomForText(
   const { paragraphFormat } = resolveParagraphFormats(styles, paragraph)
   const { leftIndentPt: left = 0, rightIndentPt: right = 0, firstLineIndentPt: first = 0 } = paragraphFormat
   const [start, end] = [Math.max(0, left), Math.max(0, right)]
-  const inWindow = (indentPt: number) =>
-    Math.min(indentsInWindow(pointsToPx(indentPt), widthPx), Math.max(0, widthPx - objectPx)) / pointsToPx(1)
+  const isNear = (one: number, other: number) => Math.abs(one - other) < 0.01
+  /** Behind the names of a form, its lines begin below each other. Items of lists hang out by less. */
+  const column =
+    first < -start / 2 ? paragraphFormat.tabStops?.find(({ positionPt }) => isNear(positionPt, start)) : undefined
+  const inWindow = (indentPt: number) => {
+    const indentPx = pointsToPx(indentPt)
+    const shown = column ? Math.min(indentPx, widthPx / 2) : indentsInWindow(indentPx, widthPx)
+    return Math.min(shown, Math.max(0, widthPx - objectPx)) / pointsToPx(1)
+  }
   const share = inWindow(start + end) / Math.max(1, start + end)
   const indents = {
     leftIndentPt: start * share,
     rightIndentPt: end * share,
     firstLineIndentPt: first > 0 ? inWindow(first) : Math.max(-start * share, first),
   }
-  const isNear = (one: number, other: number) => Math.abs(one - other) < 0.01
   if (
     isNear(indents.leftIndentPt, left) &&
     isNear(indents.rightIndentPt, right) &&
     isNear(indents.firstLineIndentPt, first)
   )
     return paragraph
+  const tabStops = column && [
+    ...(paragraph.format.tabStops ?? []).filter(({ positionPt }) => !isNear(positionPt, start)),
+    { ...column, alignment: 'clear' as const },
+    { ...column, positionPt: indents.leftIndentPt },
+  ]
   return rememberPiece(paragraph, `indents ${JSON.stringify(indents)}`, () => ({
     ...paragraph,
-    format: { ...paragraph.format, ...indents },
+    format: { ...paragraph.format, ...indents, ...(tabStops && { tabStops }) },
   }))
 }
 
