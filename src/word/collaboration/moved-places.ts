@@ -14,6 +14,7 @@ import {
   paragraphsOf,
   paragraphText,
   resolveWriteCapabilities,
+  type TableBlock,
   type TableCell,
   tableCellGrid,
   type TableRow,
@@ -322,9 +323,41 @@ const wordsIn = (cells: readonly Pick<TableCell, 'blocks'>[]): string =>
     .filter(Boolean)
     .join('\r')
 
-/** The text that goes with the blocks, rows or columns that a command deletes, or with a field's present answer. */
+/** The cells whose contents pasted ones take the place of. */
+function cellsFilled({ at, fragment }: DocxCommand<'fragment.insert'>, document: WordDocument): readonly TableCell[] {
+  const piece = fragment.part === 'cells' ? fragment.blocks.find((block) => block.type === 'table') : undefined
+  const given = piece ? tableCellGrid(piece) : []
+  const table = given.length > 1 ? tableAround(document.blocks, at.blockId) : undefined
+  const grid = table ? tableCellGrid(table) : []
+  const first = grid.find(({ cell }) => cell.blocks.some(({ id }) => id === at.blockId))
+  if (!first) return []
+  const lastRow = first.rowIndex + Math.max(...given.map(({ rowIndex }) => rowIndex))
+  const lastColumn = first.columnStart + Math.max(...given.map(({ columnEnd }) => columnEnd))
+  const isFilled = ({ rowIndex, rowEndIndex, columnStart, columnEnd }: (typeof grid)[number]) =>
+    rowIndex <= lastRow && rowEndIndex >= first.rowIndex && columnStart <= lastColumn && columnEnd >= first.columnStart
+  return grid.filter(isFilled).map(({ cell }) => cell)
+}
+
+/** The innermost table in which a block stands. */
+function tableAround(blocks: readonly WordBlock[], id: string): TableBlock | undefined {
+  for (const table of blocks) {
+    if (table.type !== 'table') continue
+    for (const cell of table.rows.flatMap(({ cells }) => cells)) {
+      if (cell.blocks.some((block) => block.id === id)) return table
+      const inner = tableAround(cell.blocks, id)
+      if (inner) return inner
+    }
+  }
+  return undefined
+}
+
+/**
+ * The text that goes with the blocks, rows or columns that a command deletes, with the cells that it fills anew, or with a
+ * field's present answer.
+ */
 function textGone(command: DocxCommand, document: WordDocument): string | undefined {
   let blocks: readonly WordBlock[]
+  if (command.type === 'fragment.insert') return wordsIn(cellsFilled(command, document))
   if (command.type === 'contentControl.data.set') {
     const field = document.contentControls.find(({ id }) => id === command.id)
     return field && contentControlText(document, field)
@@ -446,6 +479,8 @@ export function withoutLostLine(
     })
     return [{ ...now, cells }]
   })
+  // They went with other text of their cell.
+  if (left.some(({ cells }) => cells.some(holds))) return undefined
   const blocks = written.blocks.map((block) => (block === table ? { ...present, rows: left } : block))
   return { ...written, blocks }
 }
@@ -645,14 +680,20 @@ export class MovedPlaces {
       const now = this.now.get(id) ?? []
       return now.length === 0 || this.old.get(id)?.some((letter) => now.includes(letter))
     }
-    const previous = siblings.slice(start, place).findLast((block) => isThere(block) && keepsText(block))
     const next = siblings.slice(start).find(isThere)
+    const previous =
+      siblings.slice(start, place).findLast((block) => isThere(block) && keepsText(block)) ??
+      // The table before it may be gone as well.
+      (next ? undefined : siblings.slice(0, start).findLast(isThere))
     if (!previous && !next) return undefined
     if (command.type === 'paragraph.insert') {
       const { before: _, after: __, ...rest } = command
       return { ...intent, command: { ...rest, ...(previous ? { after: previous.id } : { before: next!.id }) } }
     }
-    const end = previous && { blockId: previous.id, offset: this.now.get(previous.id)!.length }
+    const end = previous && {
+      ...endOf(findParagraph(document, previous.id)!),
+      ...(this.now.has(previous.id) && { offset: this.now.get(previous.id)!.length }),
+    }
     return this.opened(intent, blockId, end ?? next!.id)
   }
 

@@ -14,7 +14,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
-import { DocxCollaboration } from './index'
+import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
 /** "<" takes the last letter back, and a return breaks the paragraph. */
 function press(controller: WordEditorController, key: string): void {
@@ -100,14 +100,15 @@ test.each([1, 2, 3, 4, 5, 6])(
 
 /** Two people in one document of these paragraphs. */
 const writeTogether = (...texts: string[]) => workTogether(body(...texts))
-async function workTogether(content: string, chance: () => number = () => 0) {
+async function workTogether(content: string, options: DocxCollaborationOptions = {}, chance = () => 0) {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: chance })
   const source = openDocument(content).save()
   const [ann, bob] = await Promise.all(
     ['ann', 'bob'].map(async (name) => {
       const controller = createWordEditorController()
       await controller.loadView(source.slice())
-      return { controller, client: new DocxCollaboration(controller, service.join(name, { baseRevision: 0 })) }
+      const client = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }), options)
+      return { controller, client }
     }),
   )
   return { service, ann, bob }
@@ -482,6 +483,7 @@ test.each([10, 16, 23, 25])(
     const table = `<w:tbl>${row('name', 'kg')}${row('seat', 'price')}</w:tbl>`
     const { service, ann, bob } = await workTogether(
       `${table}<w:p/>${field('report', line('report'))}<w:p/>${field('weather', line('weather'))}<w:p/>`,
+      {},
       () => pick(2 ** 30) / 2 ** 30,
     )
     for (let step = 0; step < 60; step++) {
@@ -636,6 +638,8 @@ const moves =
     controller.execute({ type: 'fragment.insert', at: placeIn(controller, place), fragment })
   }
 
+const placesAt = (blockId: string) => ({ anchor: { blockId, offset: 0 }, focus: { blockId, offset: 0 } })
+
 const writes =
   (place: Point, text: string): Deed =>
   (controller) =>
@@ -676,5 +680,49 @@ test.each<[string, Deed, Deed, readonly string[]]>([
   await service.settle(ann!, bob!)
   for (const { controller } of [ann!, bob!]) {
     expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+})
+
+test.each([
+  ['behind a table stays in its cell', 3, ['Bus ', '', 'Tram', '']],
+  ['in a table is told to whoever wrote it', 2, ['Bus ', '', '']],
+])('what is written %s when somebody cuts all that the cell holds', async (_, place, texts) => {
+  const table = (content: string) =>
+    `<w:tbl><w:tblPr/><w:tblGrid><w:gridCol w:w="3000"/></w:tblGrid><w:tr><w:tc><w:tcPr/>${content}</w:tc></w:tr></w:tbl>`
+  const content = `${body('Bus ')}${table(`${body('am1 ')}${table(body('am2 '))}${body('Car ')}`)}${body('')}`
+  const told: unknown[] = []
+  const { service, ann, bob } = await workTogether(content, { onTypingKeptOut: (typed) => void told.push(...typed) })
+  service.disconnect('ann')
+  writes([place, 4], 'Tram')(ann!.controller)
+  const range = { anchor: placeIn(bob!.controller, [1, 0]), focus: placeIn(bob!.controller, [3, 4]) }
+  bob!.controller.execute({ type: 'text.delete', range, carriedNodeIds: [] })
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+  expect(told).toHaveLength(place === 2 ? 1 : 0)
+})
+
+test('cells that are pasted over others take nothing away that somebody has written there meanwhile', async () => {
+  const row = (...texts: string[]) =>
+    `<w:tr>${texts.map((text) => `<w:tc><w:tcPr/>${body(text)}</w:tc>`).join('')}</w:tr>`
+  const content = `<w:tbl><w:tblPr/><w:tblGrid/>${row('Bus', 'Tram')}${row('one', 'two')}</w:tbl>${body('')}`
+  const { service, ann, bob } = await workTogether(content)
+  service.disconnect('ann')
+  const document = ann!.controller.getDocument()
+  const [table] = document.blocks
+  const cells = table!.type === 'table' ? table!.rows[0]!.cells : []
+  const selection = { ...placesAt(table!.id), kind: 'table', objectIds: cells.map(({ id }) => id) } as const
+  const fragment = captureClipboardFragment(document, selection)!
+  ann!.controller.execute({ type: 'fragment.insert', at: placeIn(ann!.controller, [2, 0]), fragment })
+  writes([3, 3], ' words')(bob!.controller)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+    expect(texts).toEqual(['Bus', 'Tram', 'one', 'two words', ''])
   }
 })
