@@ -963,6 +963,19 @@ test('a line to the second of two steps that stand close together doesn’t run 
   expect([x + width, y + height]).toEqual([200, 294])
 })
 
+test('a line to somebody who stands nearly level with a shape has no step', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const look = { kind: 'shape', shapeType: 'rect', zIndex: 0 }
+  const figure = { ...look, id: 'figure', sourceShapeId: -3, fill: '#FFFFFF', x: 0, y: 100, width: 60, height: 60 }
+  const room = { fill: 'none', stroke: 'none', x: 0, y: 100, width: 60, height: 90 }
+  const person = { ...look, ...room, id: 'person', sourceShapeId: -1, children: [figure] }
+  const oval = { ...figure, id: 'oval', sourceShapeId: -2, shapeType: 'ellipse', x: 200, y: 118, height: 44 }
+  const line = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -2 }
+  for (const element of [person, oval, line]) drawing.apply({ type: 'element.add', pageId, element })
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 60 140 L 200 140')
+})
+
 test('a line turns off before a shape rather than run right above it', () => {
   const drawing = open()
   const { id: pageId } = drawing.page

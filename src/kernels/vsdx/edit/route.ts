@@ -278,7 +278,7 @@ export function routeConnector(
   const way = isHeldAlike && connector.connectorType === 'elbow' ? cornersOf(before.path) : []
   const isStraight = connector.connectorType === 'straight'
   const [isStartTaken, isEndTaken] = [isSharedBy(connector, 'from', around), isSharedBy(connector, 'to', around)]
-  const start = from
+  const usualStart = from
     ? attach(
         from,
         {
@@ -292,7 +292,7 @@ export function routeConnector(
         { isStraight },
       )
     : { point: oldStart }
-  const end = to
+  const usualEnd = to
     ? attach(
         to,
         {
@@ -306,6 +306,8 @@ export function routeConnector(
         { arrives: true, isStraight },
       )
     : { point: oldEnd }
+  const [start, end] =
+    from && to && mayTurn(connector) ? withoutStep(usualStart, usualEnd, from, to) : [usualStart, usualEnd]
   const placed = withEnds(connector, start.point, end.point)
   if (before.path && keepsItsWay(before, connector)) {
     const matrix = travel(before, placed)
@@ -334,6 +336,24 @@ export function routeConnector(
   if (!textBox || !before.path || textBox !== before.textBox) return routed
   const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))
   return { ...routed, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
+}
+
+/** People and devices are held at the level of a shape that stands nearly straight beside them. */
+function withoutStep(start: End, end: End, from: VsdxElement, to: VsdxElement): readonly [End, End] {
+  const [a, b] = [start.direction, end.direction]
+  if (!a || !b || a.x + b.x !== 0 || a.y + b.y !== 0) return [start, end]
+  const [across, size] = a.x ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  const step = Math.abs(end.point[across] - start.point[across])
+  const isFigure = (shape: VsdxElement) => {
+    const part = heldPart(shape)
+    return part !== shape && step < Math.min(LEEWAY, part[size] / 4)
+  }
+  const levelWith = (one: End, other: End): End => ({
+    ...one,
+    point: { ...one.point, [across]: other.point[across] },
+  })
+  if (isFigure(from)) return [levelWith(start, end), end]
+  return isFigure(to) ? [start, levelWith(end, start)] : [start, end]
 }
 
 /** The line as it would leave and come from these sides; nothing where others are there. */
