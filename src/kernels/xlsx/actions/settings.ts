@@ -171,7 +171,7 @@ export const settingHandlers: ActionHandlers = {
 
 /** Formulas that were typed before the name existed took it for a function, such as "Price" or "Rate". */
 function meanName(context: ActionContext, name: string, sheet: number | undefined): void {
-  const change = { type: 'renameName', from: `_xleta.${name}`, to: name, sheet } as const
+  const change = { type: 'renameName', from: name, to: name, sheet } as const
   finish(followChange(context, change, -1, (row, column) => [row, column]))
 }
 

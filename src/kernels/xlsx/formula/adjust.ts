@@ -348,9 +348,11 @@ export function adjustFormula(
     }
     if (token.kind === 'reference') return span(token, index) ?? reference(token)
     if (token.kind === 'name' && change.type === 'renameName') {
-      if (token.prefix?.book !== undefined || token.name.toLowerCase() !== change.from.toLowerCase()) return undefined
+      // Files mark what was a function when it was typed.
+      const called = token.name.replace(/^_xleta\./i, '')
+      if (token.prefix?.book !== undefined || called.toLowerCase() !== change.from.toLowerCase()) return undefined
       const seenFrom = token.prefix ? names.sheetKey(token.prefix.sheet) : before.sheet
-      const known = names.name(token.name, seenFrom ?? -1)
+      const known = names.name(called, seenFrom ?? -1)
       const isIt = known ? known.sheet === change.sheet : change.sheet === undefined || change.sheet === seenFrom
       return isIt ? prefixText(text, token) + change.to : undefined
     }
