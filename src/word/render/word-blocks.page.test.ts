@@ -683,6 +683,21 @@ test.each([
   expect(line.dataset.wordTabBeyond !== undefined).toBe(isBeyond)
 })
 
+test('a line to write on begins and ends with its tab', async () => {
+  const tabStops = [{ positionPt: 200, alignment: 'left' as const, leader: 'underscore' }]
+  const children = [...paragraph('a', 'Name:').children, { id: 'tab', type: 'tab' as const }]
+  const { element } = mountBlocks([{ ...paragraph('blank', '', { tabStops }), children }])
+  const tab = () => element.querySelector<HTMLElement>('[data-word-tab-leader-text]')
+  await expect.poll(tab).not.toBeNull()
+  const { left, letterSpacing } = getComputedStyle(tab()!, '::after')
+  const line = document.createElement('span')
+  Object.assign(line.style, { letterSpacing, position: 'absolute' })
+  line.textContent = tab()!.dataset.wordTabLeaderText!
+  tab()!.before(line)
+  expect(Number.parseFloat(left)).toBeCloseTo(0)
+  expect(line.getBoundingClientRect().width).toBeCloseTo(tab()!.getBoundingClientRect().width, 0)
+})
+
 test('paragraphs whose letters are moved towards each other keep their distance', () => {
   const rule = { rule: 'atLeast', pt: 24 } as const
   const pairs = Array.from({ length: 6 }, (_, index) => [

@@ -145,9 +145,17 @@ const LEADERS: Readonly<Record<string, string>> = {
 }
 const MOST_CHARACTERS = 4096
 
-/** Fills tabs with whole characters that stand below each other on all lines of a page. */
+interface Leader {
+  readonly tab: HTMLElement
+  readonly text?: string
+  /** Where it begins, and what is added between its characters. Pixels. */
+  readonly offset?: number
+  readonly spacing?: number
+}
+
+/** Fills tabs with whole characters that stand below each other on all lines of a page. Lines to write on have no gaps. */
 function drawLeaders(tabs: readonly HTMLElement[]): void {
-  const leaders = tabs.flatMap((tab): { tab: HTMLElement; text?: string; offset?: number }[] => {
+  const leaders = tabs.flatMap((tab): Leader[] => {
     const character = LEADERS[tab.dataset.wordTabLeader ?? '']
     if (!character) return [{ tab }]
     const context = measuringContext()
@@ -155,23 +163,28 @@ function drawLeaders(tabs: readonly HTMLElement[]): void {
     if (!context) return [{ tab }]
     const { fontStyle, fontWeight, fontSize, fontFamily, letterSpacing } = getComputedStyle(tab)
     context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
-    const pitch = context.measureText(character).width + (Number.parseFloat(letterSpacing) || 0)
+    const ownSpacing = Number.parseFloat(letterSpacing) || 0
+    const pitch = context.measureText(character).width + ownSpacing
     // One that begins a line has a part on the line before.
     const { left, width } = [...tab.getClientRects()].at(-1) ?? tab.getBoundingClientRect()
     const scale = width / Number.parseFloat(tab.style.width) || 1
     const beyond = Number(tab.dataset.wordTabBeyond ?? 0)
     const edge = (left - (page?.getBoundingClientRect().left ?? 0)) / scale
     const start = edge + Math.min(0, beyond)
-    const first = Math.ceil(start / pitch)
-    const count = Math.floor((start + width / scale + Math.abs(beyond)) / pitch + 0.001) - first
+    const length = width / scale + Math.abs(beyond)
+    const isLine = character === '_'
+    const first = isLine ? start / pitch : Math.ceil(start / pitch)
+    const count = isLine ? Math.ceil(length / pitch) : Math.floor((start + length) / pitch + 0.001) - first
     if (!(count > 0 && count <= MOST_CHARACTERS)) return [{ tab }]
-    return [{ tab, text: character.repeat(count), offset: first * pitch - edge }]
+    const spacing = isLine ? { spacing: ownSpacing + length / count - pitch } : {}
+    return [{ tab, text: character.repeat(count), offset: first * pitch - edge, ...spacing }]
   })
-  for (const { tab, text, offset } of leaders) {
+  for (const { tab, text, offset, spacing } of leaders) {
     if (text === undefined) tab.removeAttribute('data-word-tab-leader-text')
     else {
       tab.dataset.wordTabLeaderText = text
       tab.style.setProperty('--qrn-kit-docx-tab-leader-start', `${offset}px`)
+      tab.style.setProperty('--qrn-kit-docx-tab-leader-spacing', spacing === undefined ? null : `${spacing}px`)
     }
   }
 }
