@@ -65,6 +65,21 @@ test.each([
   expect(quickAddPosition(source, page, 'right')).toEqual(place)
 })
 
+test('a row of people below their manager goes on past the edge of a page that grows', () => {
+  const manager = shape(200, 20)
+  const team = [60, 200, 340].map((x) => shape(x, 160))
+  const lines = team.map(({ sourceShapeId }) => ({
+    ...shape(0, 0),
+    kind: 'connector',
+    fromShapeId: manager.sourceShapeId,
+    toShapeId: sourceShapeId,
+  }))
+  const page = pageOf([manager, ...team, ...(lines as unknown as VsdxElement[])], 500)
+  const placeOn = (growsPage: boolean) => quickAddPosition(manager, page, 'down', manager, growsPage)
+  expect(placeOn(true)).toEqual({ x: 480, y: 160 })
+  expect(placeOn(false).x).toBeLessThan(400)
+})
+
 test('at the end of a page the next person stands beside the name of the one before, not on it', () => {
   const person = shape(100, 680, 60, 40, { text: 'Ada', textMargins: { top: 40, bottom: -30 } })
   const { x, y } = quickAddPosition(person, pageOf([person]), 'down')

@@ -54,13 +54,14 @@ const gapBetween = (a: Box, b: Box): number =>
 /**
  * Where a new element of this size stands beside the source: in the first lane in which nothing is in its way, and on
  * the swimlane or frame of the source if there is a place. On a crowded page it stands farther away, and past the edge of
- * a full one.
+ * a full one, or of one that grows where it goes on a row of others that the source has.
  */
 export function quickAddPosition(
   source: VsdxElement,
   page: VsdxPage,
   direction: GrowDirection,
   { width, height }: Pick<VsdxElement, 'width' | 'height'> = source,
+  growsPage = false,
 ): Point {
   const [x, y] = [source.x + (source.width - width) / 2, source.y + (source.height - height) / 2]
   const isAcross = direction === 'left' || direction === 'right'
@@ -135,8 +136,23 @@ export function quickAddPosition(
     const isRoomy = ({ x, y }: Point) => isFree(isAcross ? { x: x - gap, y } : { x, y: y - gap })
     return places.find(isRoomy) ?? places[0]
   }
+  /** At the end of the row of those to which the source leads already, as people below their manager. */
+  const inRowOfOthers = () => {
+    const [across, along] = isAcross ? (['x', 'y'] as const) : (['y', 'x'] as const)
+    const leadsTo = ({ sourceShapeId }: VsdxElement) =>
+      page.elements.some(
+        (one) =>
+          one.kind === 'connector' && one.fromShapeId === source.sourceShapeId && one.toShapeId === sourceShapeId,
+      )
+    const row = obstacles.filter((one) => Math.abs(one[across] - first[across]) < NEAR_ROW && leadsTo(one))
+    if (!growsPage || floor || row.length < 2) return undefined
+    const end = Math.max(...row.map((one) => one[along] + (isAcross ? one.height : one.width)))
+    const at = { ...first, [along]: end + 2 * CLEARANCE }
+    return isFree(at) ? at : undefined
+  }
   const crowd = { page, obstacles: taken, floors }
-  const place = free.find(isOnFloor) ?? fartherOnFloor() ?? free[0] ?? freePlaceNear(boxAt(first), crowd)
+  const place =
+    free.find(isOnFloor) ?? fartherOnFloor() ?? free[0] ?? inRowOfOthers() ?? freePlaceNear(boxAt(first), crowd)
   // On another swimlane it stands in one row with the steps that are there, else in the middle. Farther away only where it
   // would lie across the border and belong to both, or so close to it that nobody would leave it.
   const lane = page.elements.find((one) => one !== floor && laneBand(one) && isInside(middleAt(place), boxOf(one)))
@@ -169,6 +185,8 @@ export interface QuickAdd {
   readonly line: ElementIdentity
   /** The text of a new shape. */
   readonly text: string
+  /** Whether the page makes room for what comes to stand past its edge. */
+  readonly growsPage?: boolean
 }
 
 /** People and devices are pictures of many members: the next one is a copy with all of them. */
@@ -178,9 +196,16 @@ function isCopied(source: VsdxElement): source is VsdxShape {
   return lineAxis(source) !== undefined || (isPicture && modelIn(source) === source)
 }
 
-function copyBeside({ page, source, direction, node, line }: Omit<QuickAdd, 'text'> & { readonly source: VsdxShape }) {
+function copyBeside({
+  page,
+  source,
+  direction,
+  node,
+  line,
+  growsPage,
+}: Omit<QuickAdd, 'text'> & { readonly source: VsdxShape }) {
   const seen = heldShape(source)
-  const place = quickAddPosition(seen, page, direction)
+  const place = quickAddPosition(seen, page, direction, seen, growsPage)
   const copy = shiftElement(source, place.x - seen.x, place.y - seen.y)
   // Its ends find their places by themselves.
   const connector: VsdxConnector = {
@@ -201,13 +226,13 @@ function copyBeside({ page, source, direction, node, line }: Omit<QuickAdd, 'tex
 }
 
 /** An element like the source beside it, and the connector that leads there. */
-export function quickAddNode({ page, source, direction, node, line, text }: QuickAdd): {
+export function quickAddNode({ page, source, direction, node, line, text, growsPage }: QuickAdd): {
   readonly node: VsdxShape | VsdxImage
   readonly connector: VsdxConnector
 } {
-  if (isCopied(source)) return copyBeside({ page, source, direction, node, line })
+  if (isCopied(source)) return copyBeside({ page, source, direction, node, line, growsPage })
   const model = modelIn(source)
-  const place = { ...quickAddPosition(source, page, direction, model), zIndex: page.elements.length }
+  const place = { ...quickAddPosition(source, page, direction, model, growsPage), zIndex: page.elements.length }
   const added = model.kind === 'image' ? likePicture(model, node, place) : likeShape(model, node, place, text)
   const [from, to] = QUICK_ADD_SITES[direction]
   const start = nearestConnectionSite(source, from)
@@ -370,7 +395,7 @@ export function addConnectedProcess(
   const connected = () => {
     const line = editor.nextIdentity('connector')
     const text = i18n.t('drawing.shape.newNode')
-    const quickAdd = { page, source, direction, node: identity, line, text }
+    const quickAdd = { page, source, direction, node: identity, line, text, growsPage }
     const after = (actions: readonly VsdxAction[]) =>
       editor.session.value!.probe(actions).pages.find(({ id }) => id === page.id)!
     const onLane = quickAddBehindLane(quickAdd, growsPage) ?? quickAddOnNextLane(quickAdd, growsPage, after)
