@@ -37,6 +37,12 @@ export function readClipboardHtmlToken(html: string): string | undefined {
   return escaped ? decodeXmlEntities(escaped) : undefined
 }
 
+/**
+ * On paragraphs whose list counts as pages of the web can't: "level2". What shows their number is marked "ignore", as word
+ * processors do by styles, which would have them take it away.
+ */
+export const LIST_FACT = 'data-list'
+
 export interface CopiedParagraph {
   /** Its element without the list around it. */
   readonly html: string

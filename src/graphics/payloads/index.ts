@@ -18,6 +18,7 @@ export {
   COPY_TOKEN,
   type CopiedParagraph,
   cssStyleAttribute,
+  LIST_FACT,
   type ListNumerals,
   readClipboardHtmlToken,
   safeCssColor,

@@ -129,6 +129,8 @@ it('lists that a word processor writes as paragraphs are lists', () => {
     item('l1 level1', '2.', 'Two') +
     '<p class=MsoNormal>Text</p>'
   expect(importRichText(html, '')).toBe('- First\n  - Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
+  const other = (letter: string) => `<p data-list="level2"><span data-list="ignore">${letter}. </span>${letter}</p>`
+  expect(importRichText(`<ol><li>One</li></ol>${other('أ')}${other('ب')}`, '')).toBe('1. One\n   1. أ\n   2. ب')
   const fromBrowser = html.replaceAll(/mso-list:[^;']*/g, '')
   expect(importRichText(fromBrowser, '')).toBe('- First\n- Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
 })

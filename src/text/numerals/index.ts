@@ -1,1 +1,1 @@
-export { formatListNumber, romanNumeral } from './list-number'
+export { formatListNumber, readOtherLetter, romanNumeral } from './list-number'

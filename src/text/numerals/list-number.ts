@@ -148,3 +148,25 @@ export function formatListNumber(value: number, format: string): string {
   if (format === 'none' || format === 'bullet') return ''
   return value < 1 && format !== 'decimalZero' ? String(value) : (FORMATS[format] ?? String)(value)
 }
+
+/** Letters and signs that count in other scripts, and hardly stand alone for anything else. */
+const OTHER_LETTERS = [
+  'arabicAbjad',
+  'hebrew2',
+  'aiueoFullWidth',
+  'ganada',
+  'russianLower',
+  'russianUpper',
+  'decimalEnclosedCircle',
+]
+let otherLetters: ReadonlyMap<string, { readonly format: string; readonly number: number }> | undefined
+
+/** What a list's letter in another script than Latin counts; nothing for words and numerals. */
+export function readOtherLetter(letter: string): { readonly format: string; readonly number: number } | undefined {
+  otherLetters ??= new Map(
+    OTHER_LETTERS.flatMap((format) =>
+      Array.from({ length: 20 }, (_, at) => [formatListNumber(at + 1, format), { format, number: at + 1 }] as const),
+    ),
+  )
+  return otherLetters.get(letter)
+}

@@ -98,11 +98,13 @@ test('numbered items of word processors and mails stay numbered', () => {
   const marker = '<span style="mso-list:Ignore">1.<span>&nbsp;&nbsp;</span></span>'
   const written = `<p class="MsoListParagraph" style="mso-list:l0 level2 lfo1">${marker}a</p>`
   const mailed = '<ol><li style="mso-list:l0 level1 lfo1">c</li></ol>'
+  const arabic = '<p data-list="level2"><span data-list="ignore">أ. </span>d</p>'
   const { text, listItems } = readPastedHtml(
-    `${written}<li style="list-style-type: decimal" aria-level="2">b</li>${mailed}`,
+    `${arabic}${written}<li style="list-style-type: decimal" aria-level="2">b</li>${mailed}`,
   )
-  expect(text).toBe('a\nb\nc')
+  expect(text).toBe('d\na\nb\nc')
   expect(listItems?.map(({ level, isNumbered }) => [level, isNumbered])).toEqual([
+    [1, true],
     [1, true],
     [1, true],
     [0, true],

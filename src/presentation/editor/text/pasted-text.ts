@@ -1,13 +1,16 @@
 import { readClipboardHtmlToken } from '@/graphics/payloads'
 import {
   askedSize,
+  createWrittenLists,
   darkenLetters,
   equationOf,
   isDisplayedEquation,
+  isWrittenMarker,
   listOf,
   pageFont,
   type PictureSides,
   writeOutPage,
+  writtenListOf,
 } from '@/ui/canvas'
 import type { PptxLinks, PptxParagraph, PptxRun } from '../../model'
 import { equationRun } from './equations'
@@ -185,11 +188,12 @@ const LARGEST_NUMBER = 32_767
 
 /** Lists of web pages, and those that word processors write as paragraphs with the marker in the text. */
 function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined {
-  const written = /mso-list\s*:[^;]*\blevel(\d)/i.exec(node.getAttribute('style') ?? '')
+  const written = /\blevel(\d)/i.exec(writtenListOf(node) ?? '')
   // Mails say so of items of usual lists, too.
   if (written && node.localName !== 'li') {
-    const marker = node.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]')?.textContent ?? ''
-    return { level: Math.min(8, Number(written[1]) - 1), isNumbered: /^\s*\(?[\da-z]+[.)]/i.test(marker) }
+    const marker = [...node.querySelectorAll('span')].find(isWrittenMarker)?.textContent ?? ''
+    const { kind } = createWrittenLists().item('', marker, '')
+    return { level: Math.min(8, Number(written[1]) - 1), isNumbered: kind === 'numbering' }
   }
   // Tasks have their box in the text.
   if (node.localName !== 'li' || listOf(node).levelText === '') return undefined
@@ -269,7 +273,7 @@ export function readPastedHtml(
         if (/^(?:style|script|head|title|meta)$/.test(node.localName) || node.getAttribute('aria-hidden') === 'true')
           continue
         // The marker of a list that a word processor wrote into its text.
-        if (/mso-list\s*:\s*ignore/i.test(node.getAttribute('style') ?? '')) continue
+        if (isWrittenMarker(node)) continue
         if (node.localName === 'br') {
           text += '\v'
           continue

@@ -1,5 +1,6 @@
+import { LIST_FACT } from '@/graphics/payloads'
 import { fixedLetterSize, readableSymbol } from '@/text/fonts'
-import { formatListNumber } from '@/text/numerals'
+import { formatListNumber, readOtherLetter } from '@/text/numerals'
 
 /** The list that a pasted paragraph belongs to. */
 export interface PastedList {
@@ -65,6 +66,8 @@ export function listOf(item: Element): PastedList {
 /** What stands before the words of an item, for texts that have no lists. */
 export function markOfItem(item: Element): string {
   const { format, number, levelText } = listOf(item)
+  const [, own] = /^"(.*)"$/.exec(styleOf(item, 'list-style-type')) ?? []
+  if (own) return own
   if (number !== undefined) return `${formatListNumber(number, format)}. `
   return levelText === '' ? '' : '• '
 }
@@ -75,7 +78,7 @@ export function markOfItem(item: Element): string {
  */
 
 const writtenFact = (element: Element) =>
-  /mso-list\s*:\s*([^;"]+)/i.exec(element.getAttribute('style') ?? '')?.[1]?.trim()
+  element.getAttribute(LIST_FACT) ?? /mso-list\s*:\s*([^;"]+)/i.exec(element.getAttribute('style') ?? '')?.[1]?.trim()
 
 /** What a paragraph says of its list; empty when only its style is that of items. */
 export function writtenListOf(element: Element): string | undefined {
@@ -100,6 +103,9 @@ export const isWrittenMarker = (element: Element): boolean => {
 const MARKER_GLYPHS: Readonly<Record<string, string>> = { o: '○', '§': '▪' }
 const NUMBERS = /^(.*?)((?:(?:\d+|[a-z])[.-])*(?:\d+|[a-z]|[ivxlcdm]+))([.):\]-]*)$/i
 
+/** One letter of another script, with the signs around it. */
+const OTHER = /^([^\p{L}\p{N}]*)(\p{L}|\p{N})([^\p{L}\p{N}]*)$/u
+
 const romanValue = (text: string) => {
   const values = [...text.toLowerCase()].map((digit) => ({ i: 1, v: 5, x: 10, l: 50, c: 100, d: 500, m: 1000 })[digit]!)
   return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
@@ -123,6 +129,9 @@ export function createWrittenLists() {
     item(fact: string, written: string, fontFamily: string): PastedList {
       const level = Math.min(8, Math.max(0, Number(/level(\d+)/i.exec(fact)?.[1] ?? 1) - 1))
       const marker = written.replaceAll('\u00A0', ' ').trim()
+      const [, opening = '', letter = '', closing = ''] = OTHER.exec(marker) ?? []
+      const other = readOtherLetter(letter)
+      if (other) return { kind: 'numbering', level, ...other, levelText: `${opening}%${level + 1}${closing}` }
       const [, before = '', numbers = '', after = ''] = NUMBERS.exec(marker) ?? []
       if (!numbers || (!/\d/.test(numbers) && !after)) {
         const sign = readableSymbol(fontFamily, marker)?.text ?? MARKER_GLYPHS[marker] ?? marker
@@ -193,6 +202,12 @@ function listFor({ kind, format, number = 1 }: PastedList): HTMLElement {
   return list
 }
 
+/** A list and those at its end, which an item of an inner level goes on. */
+function openLists(element: Element | null | undefined): HTMLElement[] {
+  if (!(element instanceof HTMLElement) || !element.matches('ol, ul')) return []
+  return [element, ...openLists(element.lastElementChild?.lastElementChild)]
+}
+
 /** Makes lists of the paragraphs that stand for their items, for texts that read those of web pages. */
 export function makeWrittenLists(body: ParentNode): void {
   readSlideItems(body)
@@ -204,9 +219,10 @@ export function makeWrittenLists(body: ParentNode): void {
     const marker = fact === undefined ? undefined : [...paragraph.querySelectorAll('span')].find(isWrittenMarker)
     if (!marker) continue
     const said = written.item(fact!, marker.textContent, marker.style.fontFamily)
-    const { kind, level } = said
+    const { kind, level, format } = said
     marker.remove()
-    if (paragraph.previousElementSibling !== open[0]) open = []
+    const before = paragraph.previousElementSibling
+    if (before !== open[0]) open = level > 0 ? openLists(before) : []
     open.length = Math.min(open.length, level + 1)
     if (open[level] && open[level].localName !== (kind === 'bullet' ? 'ul' : 'ol')) open.length = level
     while (open.length <= level) {
@@ -217,6 +233,9 @@ export function makeWrittenLists(body: ParentNode): void {
       open.push(list)
     }
     const item = open[level]!.appendChild(document.createElement('li'))
+    if (kind === 'numbering' && format !== 'decimal' && !LIST_TYPES[format]) {
+      item.style.listStyleType = `"${marker.textContent.trim()} "`
+    }
     item.append(...paragraph.childNodes)
     paragraph.remove()
   }

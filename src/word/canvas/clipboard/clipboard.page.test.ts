@@ -53,6 +53,7 @@ test.each<[string, string[]]>([
      <p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">(h)&nbsp;</span>b</p>
      <p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">(i)&nbsp;</span>c</p>
      <p style="mso-list:l0 level3 lfo1"><span style="mso-list:Ignore">1.b.iv.&nbsp;</span>d</p>
+     <p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">ج)&nbsp;</span>g</p>
      <p style="mso-list:l1 level1 lfo2"><span style="font-family:Wingdings"><span style="mso-list:Ignore">ü </span></span>e</p>
      <p class=MsoListParagraph>2.&nbsp;&nbsp;f</p><p class=MsoListParagraph>not an item</p>`,
     [
@@ -60,6 +61,7 @@ test.each<[string, string[]]>([
       '  lowerLetter (%2) 8 b',
       '  lowerLetter (%2) 9 c',
       '    lowerRoman %1.%2.%3. 4 d',
+      '  arabicAbjad %2) 3 g',
       '✓ e',
       'decimal %1. 2 f',
       'not an item',

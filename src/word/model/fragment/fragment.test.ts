@@ -198,6 +198,7 @@ describe('as text for others', () => {
     ['decimal', '1.2', '', '<p>1.2 Rent</p>'],
     ['decimal', 'Article 2', '', '<p>Article 2 Rent</p>'],
     ['chineseCounting', '三、', '', '<p>三、 Rent</p>'],
+    ['arabicAbjad', 'ب.', '', '<p data-list="level1"><span data-list="ignore">ب. </span>Rent</p>'],
     ['decimal', '4', 'Heading2', '<h2>4 Rent</h2>'],
     ['bullet', '•', 'Heading2', '<h2>Rent</h2>'],
   ])('says the number of a clause: %s %s %s', (format, marker, styleId, html) => {

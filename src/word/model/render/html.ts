@@ -1,9 +1,9 @@
 import { chartRowsHtml, isChartMarkup, rowsOfChartMarkup } from '@/graphics/charts'
-import { type CopiedParagraph, type ListNumerals, TEXT_OBJECT, withLists } from '@/graphics/payloads'
+import { type CopiedParagraph, LIST_FACT, type ListNumerals, TEXT_OBJECT, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
 import { sharedFontFamily } from '@/text/fonts'
-import { formatListNumber } from '@/text/numerals'
+import { formatListNumber, readOtherLetter } from '@/text/numerals'
 import { beginsRightToLeft } from '@/text/scripts'
 import { fieldLinkTarget, fieldTypeOf } from '../fields'
 import { colorCss, contrastingTextColor, textGround } from '../looks/colors'
@@ -304,6 +304,10 @@ function writtenNumber({ numbering, __paragraphMarkFormat: ofEnd }: ParagraphBlo
   return inlinesToHtml([{ id: 'number', type: 'text', text, format: { ...ofEnd, ...numbering!.__textFormat } }])
 }
 
+/** Whether an item's number is one letter of another script, which slides and Markdown count in their own way. */
+const countsOtherLetters = ({ marker = '' }: Partial<ParagraphNumbering> = {}) =>
+  readOtherLetter(marker.replaceAll(/[^\p{L}\p{N}]/gu, '')) !== undefined
+
 /** A paragraph that begins with the box of a task. */
 export const TASK = /^[☐☑]\s/
 
@@ -323,7 +327,9 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
     if (block.styleId === CODE_STYLE) return { html: codeToHtml(block) }
     // Pages of the web have no other title than their first heading.
     const heading = block.styleId === 'Title' ? '1' : /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
-    const number = writtenNumber(block, heading !== undefined)
+    const written = writtenNumber(block, heading !== undefined)
+    const isCounted = written !== '' && !heading && countsOtherLetters(block.numbering)
+    const number = isCounted ? `<span ${LIST_FACT}="ignore">${written}</span>` : written
     // Many clauses have their list from their style.
     const { numbering, format } = block
     const { listType = numbering?.format, listLevel = numbering?.level } = format
@@ -332,6 +338,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
     // Mostly the style says it, which pages of the web don't know.
     const isRightToLeft = block.format.rightToLeft ?? beginsRightToLeft(inlinePlainText(block.children))
     const direction = isRightToLeft ? ' dir="rtl"' : ''
+    const fact = isCounted ? ` ${LIST_FACT}="level${(listLevel ?? 0) + 1}"` : ''
     const style = styleAttribute([
       ...colorsOn(colorCss(block.format.shading)),
       ['text-align', block.format.alignment],
@@ -348,7 +355,7 @@ function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[], s
       // Pages of the web would make one blank of a tab or an indent.
       ['white-space', /\t|^ | {2}/m.test(inlinePlainText(block.children)) ? 'pre-wrap' : undefined],
     ])
-    const html = `<${tag}${direction}${style}>${number}${inlinesToHtml(block.children)}</${tag}>`
+    const html = `<${tag}${direction}${fact}${style}>${number}${inlinesToHtml(block.children)}</${tag}>`
     return {
       html: tag === 'p' && block.styleId === 'Quote' ? `<blockquote>${html}</blockquote>` : html,
       ...(isItem && {
