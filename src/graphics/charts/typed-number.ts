@@ -1,9 +1,11 @@
+import { withUsualDigits } from '@/text/numbers'
+
 const AMOUNT =
   /^[^\d.,+-]*([+-]?)[^\d.,+-]*(\d{1,3}(?:[,\u00a0\u202f' ]\d{3})+(?:\.\d+)?|\d+(?:[.,]\d+)?)\s*(%?)[^\d%]{0,4}$/
 
 /** A number as people and sheets write it, such as "$1,200.50", "(300)" or "12 %", in plain digits. Other texts stay. */
 export function plainNumber(text: string): string {
-  const written = text.trim().replace('\u2212', '-')
+  const written = withUsualDigits(text.trim()).replace('\u2212', '-')
   const [, minus = '', digits, percent] = AMOUNT.exec(written) ?? []
   if (digits === undefined) return text.trim()
   const sign = /^\(.*\)$/.test(written) ? '-' : minus

@@ -94,6 +94,7 @@ test('a number field comes back to its last number when it is emptied, and to it
 test.each([
   ['1,5', 0.1, '1.5'],
   ['1,920', 1, '1920'],
+  ['١٢٫٥', 0.1, '12.5'],
 ])('"%s" typed where steps are %d is %s', async (text, step, value) => {
   const field = mount(UiInput, { props: { type: 'number', step }, attachTo: document.body }).get('input').element
   field.focus()

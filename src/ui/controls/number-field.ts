@@ -1,3 +1,5 @@
+import { withUsualDigits } from '@/text/numbers'
+
 const before = new WeakMap<HTMLInputElement, string>()
 const edited = new WeakSet<HTMLInputElement>()
 
@@ -29,12 +31,19 @@ function settle(event: Event) {
   else field.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
-/** Browsers drop a comma unless it parts decimals in their own language, which makes 15 of "1,5". */
-function takeComma(event: InputEvent) {
-  const step = numberOf(event)?.step
-  if (event.data !== ',' || !step || Number.isInteger(Number(step))) return
+/**
+ * Browsers drop a comma unless it parts decimals in their own language, which makes 15 of "1,5", and the digits of Arabic
+ * and Persian keyboards.
+ */
+function takeSigns(event: InputEvent) {
+  const field = numberOf(event)
+  // Browsers read what input methods compose by themselves.
+  if (!field || !event.data || !event.cancelable) return
+  const isWhole = !field.step || Number.isInteger(Number(field.step))
+  const usual = event.data === ',' && !isWhole ? '.' : withUsualDigits(event.data)
+  if (usual === event.data) return
   event.preventDefault()
-  document.execCommand('insertText', false, '.')
+  document.execCommand('insertText', false, usual)
 }
 
 /** Whether somebody is typing a number into a field, which nobody was told of yet. */
@@ -48,7 +57,7 @@ export const settlesNumbers = {
   onFocusinCapture: remember,
   onBeforeinputCapture: (event: InputEvent) => {
     remember(event)
-    takeComma(event)
+    takeSigns(event)
   },
   onInputCapture: (event: Event) => {
     const field = numberOf(event)
