@@ -22,4 +22,4 @@ export {
   isEastAsianScript,
   type ScriptTag,
 } from './script'
-export { isSpacedLetter, isWithinWord, unspacedWordAt, wholeWordAt } from './words'
+export { isSpacedLetter, isWithinWord, JOINED_LETTERS, unspacedWordAt, wholeWordAt } from './words'

@@ -1,3 +1,6 @@
+/** Letters that join, share their shapes and differ by dots. No room between them can be changed. */
+export const JOINED_LETTERS = /\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
+
 /** Letters of scripts that put no space between words. */
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u

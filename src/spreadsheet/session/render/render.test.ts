@@ -100,6 +100,7 @@ describe('text in its cell', () => {
     ['wrapped', fit('a'.repeat(50), { wrapText: true }), { text: 'a'.repeat(50) }],
     ['a little wide', fit('123456789012', {}, { isNumber: true, width: 102 }), { spacing: 0 }],
     ['wide, drawn closer', fit('a'.repeat(12)), { spacing: expect.closeTo(-0.067, 3) }],
+    ['wide, of joined letters', fit('ب'.repeat(12)), { isOverflowing: true }],
     ['a number without room', fit('12345678901234', {}, { isNumber: true }), { text: '###########', isHashed: true }],
     [
       'a General number',

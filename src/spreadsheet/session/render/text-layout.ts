@@ -1,3 +1,4 @@
+import { JOINED_LETTERS } from '@/text/scripts'
 import type { CellStyle } from '../model'
 import { measureCellText } from './text-measure'
 
@@ -73,7 +74,8 @@ export function fitCellText({
   if (style?.shrinkToFit) return { text, fontScale: Math.max(0.1, room / needed) }
   // What would else be cut may come near the edge to which it isn't aligned.
   const spare = TEXT_INSET - 1
-  if (needed * (1 - MOST_SQUEEZE) <= room + 2 * spare) {
+  const canComeCloser = !JOINED_LETTERS.test(text)
+  if (canComeCloser && needed * (1 - MOST_SQUEEZE) <= room + 2 * spare) {
     return { text, spacing: Math.min(0, (room + spare - needed) / text.length) }
   }
   if (!isNumber) return { text, isOverflowing: !isMerged }

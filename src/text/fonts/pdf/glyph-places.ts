@@ -1,7 +1,6 @@
 import type { PDFFont } from '@cantoo/pdf-lib'
+import { JOINED_LETTERS } from '@/text/scripts'
 
-/** Letters that share their shapes, and differ by dots. */
-const JOINED = /\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
 /** Scripts in which letters have parts or marks whose place only the font knows. */
 const MARKED = /\p{Mark}/u
 
@@ -57,7 +56,7 @@ export function kerningOf(font: PDFFont, text: string): readonly number[] | unde
  */
 export function glyphPlaces(font: PDFFont, text: string): readonly GlyphPlace[] | undefined {
   const program = programOf(font)
-  const isJoined = JOINED.test(text)
+  const isJoined = JOINED_LETTERS.test(text)
   if (!program || !(isJoined || MARKED.test(text))) return undefined
   const { glyphs, positions } = program.layout(text)
   if (!isJoined && !positions.some(({ xOffset, yOffset }) => xOffset || yOffset)) return undefined
