@@ -496,6 +496,13 @@ function siblingsOf(blocks: readonly WordBlock[], id: string): readonly WordBloc
   return []
 }
 
+/** Whether words are only deleted because others are typed in their place: these stay, whatever becomes of the former. */
+function isWrittenOver(intents: readonly Intent[], index: number): boolean {
+  const next = intents.slice(index + 1)
+  const isWriting = ({ command }: Intent) => command.type === 'text.insert' || command.type === 'selection.set'
+  return intents[index]!.command.type === 'text.delete' && next.length > 0 && next.every(isWriting)
+}
+
 /** Follows the places that changes name through a change of somebody else, which was made before them after all. */
 export class MovedPlaces {
   /** As the changes know the text, and as it is now. A letter is the same in both. */
@@ -593,6 +600,10 @@ export class MovedPlaces {
       }
       const command = placed && withBothTexts(placed, madeUpon, madeTo, document)
       const whole = command && withAllCells(intent, madeUpon, document, this.takeParaId)
+      if (!whole && isWrittenOver(transaction.intents, index)) {
+        this.carryOutOld(intent, madeUpon, madeTo)
+        continue
+      }
       if (!whole) {
         // Those that were made after it still count upon it.
         for (const left of transaction.intents.slice(index)) this.carryOutOld(left, madeUpon, madeTo)

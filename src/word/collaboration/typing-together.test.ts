@@ -726,3 +726,22 @@ test('cells that are pasted over others take nothing away that somebody has writ
     expect(texts).toEqual(['Bus', 'Tram', 'one', 'two words', ''])
   }
 })
+
+test('whoever types over words in which somebody else is writing keeps all letters together', async () => {
+  const { service, ann, bob } = await writeTogether('Bus am1 am2 Car')
+  service.disconnect('ann')
+  const { controller } = ann!
+  const range = { anchor: placeIn(controller, [0, 4]), focus: placeIn(controller, [0, 11]) }
+  controller.transact([
+    { type: 'text.delete', range },
+    { type: 'text.insert', at: range.anchor, text: 'T' },
+  ])
+  for (const [index, key] of [...'ram '].entries()) writes([0, 5 + index], key)(controller)
+  writes([0, 8], 'pm ')(bob!.controller)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const one of [ann!, bob!]) {
+    expect(paragraphsOf(one.controller.getDocument()).map(paragraphText)).toEqual(['Bus Tram am1 pm am2 Car'])
+  }
+})
