@@ -1726,13 +1726,16 @@ test('text with a table between it comes as a text and a table, also where the c
   expect(new Set(tables.map(({ y }) => y)).size).toBe(5)
 })
 
-test('the name of a table that is pasted with it stands above it', async () => {
-  const table = '<table><tr><td>Pier</td><td>12</td></tr></table>'
-  const { elements } = await pasteIntoEmptyText('text/html', `<h2>Piers</h2>${table}`)
+test.each([
+  ['name', 'above', (table: string) => `<h2>Piers</h2>${table}`],
+  ['note', 'below', (table: string) => `${table}<p>¹ Closed</p>`],
+])('the %s of a table that is pasted with it stands %s it', async (_, side, html) => {
+  const { elements } = await pasteIntoEmptyText('text/html', html('<table><tr><td>Pier</td><td>12</td></tr></table>'))
   await expect.poll(elements).toMatchObject([{}, { type: 'text' }, { type: 'table' }])
-  const [, name, below] = elements()
-  expect(below).toMatchObject({ x: name!.x, width: name!.width })
-  expect(below!.y).toBeGreaterThan(name!.y)
+  const [, words, table] = elements()
+  expect(table).toMatchObject({ x: words!.x, width: words!.width })
+  if (side === 'above') expect(table!.y).toBeGreaterThan(words!.y)
+  else expect(words!.y).toBeGreaterThanOrEqual(table!.y + table!.height)
 })
 
 test('a long text with many tables and pictures comes without one touching another', async () => {

@@ -451,6 +451,8 @@ function htmlTables(
   readonly tables: readonly CarriedCells[]
   readonly areRightToLeft: readonly boolean[]
   readonly around: MarkedText
+  /** That text comes after the first table, as notes do. */
+  readonly isBelow: boolean
 } {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   writeOutPage(body, hasTurned)
@@ -460,8 +462,12 @@ function htmlTables(
   const filled = found.filter(({ rows }) => rows.length > 0)
   const tables = filled.map(cellsOfHtmlTable).map((cells) => (isPlain ? withoutFonts(cells) : cells))
   const areRightToLeft = filled.map(isTurnedTable)
+  const before = body.ownerDocument.createRange()
+  before.selectNodeContents(body)
+  if (found[0]) before.setEndBefore(found[0])
+  const isBelow = before.toString().trim() === ''
   for (const table of found) table.remove()
-  return { tables, areRightToLeft, around: readPastedHtml(body.innerHTML, { isPart: true, isPlain }) }
+  return { tables, areRightToLeft, isBelow, around: readPastedHtml(body.innerHTML, { isPart: true, isPlain }) }
 }
 
 export function useDeckClipboard(
@@ -1004,7 +1010,7 @@ export function useDeckClipboard(
     const place = slide?.elements.find(({ id }) => id === elementId)
     const isForContent = place && isEmptyPlace(place) && /^(?:obj|body)$/.test(place.placeholder!.type ?? 'obj')
     if (!isForContent || cell || textWithObjects(found)) return false
-    const { tables, areRightToLeft, around } = htmlTables(found.html, { isPlain: true })
+    const { tables, areRightToLeft, around, isBelow } = htmlTables(found.html, { isPlain: true })
     if (!around.text || around.pictures) return false
     insertWithEquations(around)
     const { id: slideId } = slide!
@@ -1019,11 +1025,14 @@ export function useDeckClipboard(
     const needed = fitted.find(({ id }) => id === place.id)!.height
     const room = isBeside ? height : Math.min(needed, height / 2)
     const free = isBeside ? height : height - room - STEP / 2
-    const start = isBeside ? { x: x + width + STEP, y } : { x, y: y + room + STEP / 2 }
+    const stacked = stackedTables(slideId, tables, width, free, areRightToLeft)
+    const isNote = isBelow && !isBeside
+    const start = isBeside ? { x: x + width + STEP, y } : { x, y: isNote ? y : y + room + STEP / 2 }
+    const top = isNote ? y + Math.min(stacked.height, free) + STEP / 2 : y
     const beside = [
-      resized({ x, y, width, height: room }),
+      resized({ x, y: top, width, height: room }),
       ...(needed > room ? [{ type: 'autoFitTextToBox', ...target } satisfies EditorAction] : []),
-      ...stackedTables(slideId, tables, width, free, areRightToLeft).actions(start, 0),
+      ...stacked.actions(start, 0),
     ]
     deck.run(beside, { continuesStep: true })
     return true
@@ -1196,6 +1205,7 @@ export function useDeckClipboard(
       tables,
       around,
       areRightToLeft = [],
+      isBelow = false,
     } = (objects || /<table\b/i.test(html)) && isReadable(html)
       ? htmlTables(html, { hasTurned: !isInOther })
       : { tables: [] }
@@ -1205,7 +1215,8 @@ export function useDeckClipboard(
       const { value: cells } = selection.cells
       if ((!target || !cells) && (objects || around?.text || around?.pictures || tables.length > 1)) {
         await loadFontsOf(slideId, around)
-        // Text on the left, tables on the right, objects and pictures below them. The name of a table stands above it.
+        // Text on the left, tables on the right, objects and pictures below them. The name of a table stands above
+        // it, and a note below.
         const size = deck.document.value!.slideSize
         const margin = size.width / 20
         const isNamed = tables.length === 1 && !objects && !around?.pictures && isName(around?.text ?? '')
@@ -1216,11 +1227,11 @@ export function useDeckClipboard(
         const below = objects || around?.pictures ? undefined : belowOthers(ROW_HEIGHT * lines)
         const present = selection.slide.value!.elements.filter((one) => !isEmptyPlace(one))
         const aside = besideOthers(present, { x: margin, y: below ?? belowTitle(), width })
-        const start = aside.y + named
+        const start = aside.y + (isBelow ? 0 : named)
         const x = around?.text ? aside.x + size.width - 2 * margin - width : aside.x
         const whole = size.height - start - margin
         const hasMore = objects !== undefined || around?.pictures !== undefined
-        const free = hasMore ? whole * 0.7 : whole
+        const free = hasMore ? whole * 0.7 : whole - (isBelow ? named : 0)
         const stacked = stackedTables(slideId, tables, width, free, areRightToLeft)
         // Tables that are too many for the slide are the last thing on it.
         const [above, last] = stacked.height <= free ? [stacked.height, 0] : [0, free]
@@ -1228,7 +1239,9 @@ export function useDeckClipboard(
         const isAlone = !around?.text && !tables.length
         const place = { x, y: start + above, width: isAlone ? size.width - 2 * margin : width, height: room }
         return insert.add([
-          ...(around?.text ? textActions(slideId, around, { x: aside.x, y: aside.y, width }) : []),
+          ...(around?.text
+            ? textActions(slideId, around, { x: aside.x, y: isBelow && isNamed ? start + above : aside.y, width })
+            : []),
           ...stacked.actions({ x, y: start + (last && whole - last) }, around?.text ? 1 : 0),
           ...(objects ? pastedDrawing(drawingWithin(objects.drawing, place), slideId, size) : []),
           ...(await pictureActions(slideId, around?.pictures ?? [], {
