@@ -84,20 +84,31 @@ const largest = (elements: readonly VsdxElement[]): [width: number, height: numb
   Math.max(...elements.map(({ height }) => height)),
 ]
 
+/** Room for an arrow between two elements of a ring. */
+const BETWEEN = 24
+
 function ring(elements: readonly VsdxElement[], hasMiddle: boolean) {
   const box = boundsOf(elements)
   const [middleX, middleY] = [box.x + box.width / 2, box.y + box.height / 2]
-  const size = Math.max(...largest(elements))
-  const radius = Math.max(1.5 * size, (elements.length * size) / (2 * Math.PI))
+  const [widest, highest] = largest(elements)
+  const size = Math.max(widest, highest)
   const around = elements.length - (hasMiddle ? 1 : 0)
-  return elements.map(({ width, height }, index) => {
-    const isMiddle = hasMiddle && index === 0
-    const place = hasMiddle ? index - 1 : index
+  const directions = Array.from({ length: around }, (_, place) => {
     // A single one around the middle stands below it.
     const degrees = hasMiddle && around <= 1 ? 90 : -90 + (place / around) * 360
     const angle = (degrees * Math.PI) / 180
-    const reach = isMiddle ? 0 : radius
-    return { x: middleX + Math.cos(angle) * reach - width / 2, y: middleY + Math.sin(angle) * reach - height / 2 }
+    return { x: Math.cos(angle), y: Math.sin(angle) }
+  })
+  /** From which radius on neighbours don't cover each other: boxes are wider across the ring's corners than along it. */
+  const apart = directions.map((one, place) => {
+    const next = directions[(place + 1) % around]!
+    const [x, y] = [Math.abs(next.x - one.x), Math.abs(next.y - one.y)]
+    return around < 2 ? 0 : Math.min((widest + BETWEEN) / x, (highest + BETWEEN) / y)
+  })
+  const radius = Math.max(1.5 * size, (elements.length * size) / (2 * Math.PI), ...apart)
+  return elements.map(({ width, height }, index) => {
+    const { x, y } = directions[hasMiddle ? index - 1 : index] ?? { x: 0, y: 0 }
+    return { x: middleX + x * radius - width / 2, y: middleY + y * radius - height / 2 }
   })
 }
 

@@ -393,6 +393,13 @@ test.each([
   expect(elements.map(({ x, y }) => [x, y])).toEqual(places)
 })
 
+test.each(['radial', 'ring'])('%s leaves room between wide shapes', (kind) => {
+  const shapes = Array.from({ length: 10 }, (_, index) => ({ ...shape(index + 1), width: 144, height: 112 }))
+  const { elements } = proposeVsdxLayout(pageOf(...shapes), kind)
+  const isNear = (a: VsdxElement, b: VsdxElement) => Math.abs(a.x - b.x) < 144 + 20 && Math.abs(a.y - b.y) < 112 + 20
+  expect(elements.flatMap((a, i) => elements.slice(i + 1).filter((b) => isNear(a, b)))).toEqual([])
+})
+
 test('checks find what is missing, unless it is ignored', () => {
   const terminator = shape(1, { shapeType: 'flowChartTerminator', text: 'x', textFormat: { color: '#ffffff' } })
   const line = { id: 'l', sourceShapeId: 5, kind: 'connector', connectorType: 'straight', path: '', zIndex: 5 } as const
