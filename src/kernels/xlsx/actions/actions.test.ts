@@ -815,6 +815,14 @@ test.each<[string, Cells, Cells]>([
   expect(cellsOf(workbook)).toMatchObject({ A2: 1, A4: 3, ...after })
 })
 
+test('scenarios go on being about the same items when these are sorted', () => {
+  const workbook = workbookOf({ A1: 'Rent', B1: 5, A2: 'Food', B2: 7 })
+  change(workbook, { type: 'whatIf.scenario.create', sheet, name: 'High', values: { B1: 50, B2: 70 } })
+  change(workbook, { type: 'range.sort', sheet, range: 'A1:B2', keys: [{ column: 0, direction: 'ascending' }] })
+  change(workbook, { type: 'whatIf.scenario.apply', sheet, scenario: 'High' })
+  expect(cellsOf(workbook)).toEqual({ A1: 'Food', B1: 70, A2: 'Rent', B2: 50 })
+})
+
 test('the headings of a table stay above its sorted rows, whoever forgets them', () => {
   const workbook = workbookOf({ A1: 'Day', A2: 3, A3: 1 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:A3' })

@@ -466,18 +466,31 @@ function* keepOthers(
   }
 }
 
-/** Comments go with their rows, as notes do. */
+/** Comments go with their rows, as notes do, and so do the values that scenarios have for their cells. */
 function moveComments(context: ActionContext, key: number, area: Area, sources: Int32Array): void {
   const sheet = context.workbook.sheet(key)!
-  const { threadedComments } = sheet.settings
-  const moved = threadedComments.flatMap((comment) => {
-    const { row, column } = cellOf(comment.address)
-    if (!contains(area, row, column)) return [comment]
+  const { threadedComments, scenarios } = sheet.settings
+  const addressOf = (address: string): string | undefined => {
+    const { row, column } = cellOf(address)
+    if (!contains(area, row, column)) return address
     const index = sources.indexOf(row)
-    if (index < 0) return []
-    return area.top + index === row ? [comment] : [{ ...comment, address: cellName(area.top + index, column) }]
+    return index < 0 ? undefined : cellName(area.top + index, column)
+  }
+  const moved = threadedComments.flatMap((comment) => {
+    const address = addressOf(comment.address)
+    if (address === comment.address) return [comment]
+    return address === undefined ? [] : [{ ...comment, address }]
   })
   if (moved.some((comment, index) => comment !== threadedComments[index]) || moved.length < threadedComments.length) {
     context.set(sheet, { threadedComments: moved })
   }
+  if (!scenarios) return
+  const followed = scenarios.flatMap((scenario) => {
+    const values = Object.entries(scenario.values).flatMap(([address, value]) => {
+      const next = addressOf(address)
+      return next === undefined ? [] : [[next, value] as const]
+    })
+    return values.length ? [{ ...scenario, values: Object.fromEntries(values) }] : []
+  })
+  context.set(sheet, { scenarios: followed.length ? followed : undefined })
 }
