@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
+import type { ParagraphBlock } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
+import { createParagraph } from '../text/text'
 import { withHeldEnds } from './held-ends'
 import { pastedElement } from './pasted-element'
 import { portableElement } from './portable-element'
@@ -40,6 +42,13 @@ test('an equation among the words of a shape stays one, as large as they are', (
   expect(pastedElement(shape as WordDrawingElement).textBlocks).toMatchObject([
     { children: [{ text: 'Area ' }, { type: 'math', fontSizePt: 18 }] },
   ])
+})
+
+test('Arabic lines that are nowhere else by choice stand at the right of their box', () => {
+  const line = (format: ParagraphBlock['format']) => ({ ...createParagraph('p', 'وزن'), format })
+  const textBlocks = [line({ rightToLeft: true }), line({ rightToLeft: true, alignment: 'center' })]
+  const { textRuns } = portableElement({ id: 'a', kind: 'shape', textBlocks } as unknown as WordDrawingElement, [])
+  expect(textRuns!.map(({ textAlignment }) => textAlignment)).toEqual(['right', 'center', 'center'])
 })
 
 test('lines of a shape run as their first letter says', () => {

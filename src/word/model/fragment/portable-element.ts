@@ -33,7 +33,7 @@ function textFormatOf(format: TextFormat): DrawingTextFormat {
   }
 }
 
-const alignmentOf = (alignment = 'left'): TextAlignment =>
+const alignmentOf = ({ rightToLeft, alignment = rightToLeft ? 'right' : 'left' }: ParagraphFormat): TextAlignment =>
   alignment === 'center' ? 'center' : alignment === 'right' || alignment === 'end' ? 'right' : 'left'
 
 /**
@@ -58,7 +58,7 @@ function textRunsOf(blocks: readonly WordBlock[], styles: readonly WordStyle[], 
     const start = index > 0 ? '\n' : ''
     if (block.type !== 'paragraph') return [{ text: start + blockPlainText(block), format: own }]
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)
-    const textAlignment = alignmentOf(paragraphFormat.alignment)
+    const textAlignment = alignmentOf({ ...paragraphFormat, ...block.format })
     const format = { ...PLAIN, ...own, ...textFormatOf(textFormat) }
     const mark = markOf({ ...paragraphFormat, ...block.format }, numbers, block.numbering?.marker)
     return [
