@@ -9,8 +9,8 @@ const cache = join(import.meta.dirname, '../node_modules/.cache/pdf-worker')
 
 const joined = /(function runBidiTransform\((\w+)\)\{let \w+=\2\.str)(\.join\(""\))/
 const letters = '[\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc]'
-/** Signs come as they are seen, from the left. */
-const turned = `.map(e=>/^${letters}/.test(e)?[...e.normalize("NFKC")].reverse().join(""):e)`
+/** Signs come as they are seen, from the left. Some files have vowel marks before their letter for that reason. */
+const turned = `.map(e=>/^(?!\\p{M})${letters}/u.test(e)?[...e.normalize("NFKC")].reverse().join(""):e)`
 /** Fonts often don't say what the strokes are that lengthen words in justified lines. */
 const unstretched = `.replace(/(?<=${letters})[\\0-\\x08\\x0e-\\x1f]+|[\\0-\\x08\\x0e-\\x1f]+(?=${letters})/g,"")`
 

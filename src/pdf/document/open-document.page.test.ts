@@ -36,12 +36,16 @@ test('on a large plan, whose units are several points long, text is selected and
   await pdf.destroy()
 })
 
-test('Arabic words keep the order of letters that one sign stands for', async () => {
+test.each([
+  ['letters', '06440627', 'علات'],
+  ['a vowel and its letter', '064F064A', 'عيُت'],
+  ['a letter and its vowel', '064A064F', 'عيُت'],
+])('Arabic words keep the order of %s that one sign stands for', async (_, sign, word) => {
   const file = await PDFDocument.create()
   const sheet = file.addPage([200, 100])
   const { context } = file
   const map = `1 begincodespacerange <00> <FF> endcodespacerange
-    3 beginbfchar <41> <0639> <42> <06440627> <43> <062A> endbfchar`
+    3 beginbfchar <41> <0639> <42> <${sign}> <43> <062A> endbfchar`
   const font = {
     Type: 'Font',
     Subtype: 'TrueType',
@@ -54,6 +58,6 @@ test('Arabic words keep the order of letters that one sign stands for', async ()
   // As it is seen, from the left. A sign that the font says nothing of lengthens the word.
   sheet.node.addContentStream(context.register(context.stream('BT /F 20 Tf 20 50 Td (CB\\004A) Tj ET')))
   const pdf = await openPdfDocument(await file.save())
-  expect((await pdf.getPage(1)).blocks[0]!.text).toBe('علات')
+  expect((await pdf.getPage(1)).blocks[0]!.text).toBe(word)
   await pdf.destroy()
 })
