@@ -30,6 +30,10 @@ export interface ReplayableDocument<Transaction, Result = unknown> {
    * those that it is about are gone. Only for documents whose parts are named by their places.
    */
   moved?(transaction: Transaction, madeUpon: number, madeTo: number): Transaction | undefined
+  /** Whether a change gives other parts new places, so that those made after it call parts otherwise than the service. */
+  movesParts?(transaction: Transaction): boolean
+  /** What parts of an earlier state are called in the present one. */
+  partsNow?(parts: readonly string[], since: number): readonly string[]
   /** Ids of the submissions that the service has put together in one transaction, if it does so. */
   partsOf?(transaction: Transaction): readonly string[]
 }
@@ -86,6 +90,10 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
   /** The states before and after local changes that are being made anew, and all that may be dropped afterwards. */
   private readonly made = new Map<Local, readonly [upon: number, to: number]>()
   private readonly former: number[] = []
+  /** What somebody else has set, for local changes that can only be compared when those before them are made again. */
+  private others:
+    | { readonly by: Transaction; readonly set: readonly string[]; readonly for: ReadonlySet<Local> }
+    | undefined
 
   constructor(
     private readonly document: ReplayableDocument<Transaction, Result>,
@@ -183,7 +191,10 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
       if (!isOwn && this.local.length > 0) {
         // Working them out may cost something.
         const { details, sets: set = details } = planned
-        const stale = this.local.filter(({ details }) => scopesOverlap(details, set))
+        const mover = this.local.findIndex((one) => this.document.movesParts?.(one.transaction))
+        const end = mover < 0 ? this.local.length : mover + 1
+        this.others = { by: transaction, set, for: new Set(this.local.slice(end)) }
+        const stale = this.local.slice(0, end).filter(({ details }) => scopesOverlap(details, set))
         this.events.onRemote?.(transaction, stale)
       }
       planned.carryOut('remote')
@@ -274,6 +285,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     for (const change of changes) {
       try {
         this.follow(change)
+        this.compare(change)
         if (change.isGone || !this.local.includes(change)) continue
         this.document.plan(change.transaction).carryOut('local')
         change.after = this.document.checkpoint()
@@ -281,8 +293,16 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
         this.events.onUnfit(change, error)
       }
     }
+    this.others = undefined
     this.made.clear()
     for (const checkpoint of this.former.splice(0)) this.document.dropCheckpoint(checkpoint)
+  }
+
+  private compare(change: Local): void {
+    const { others } = this
+    if (!others?.for.has(change) || change.isGone || !this.local.includes(change)) return
+    const set = this.document.partsNow?.(others.set, this.confirmed) ?? others.set
+    if (scopesOverlap(change.details, set)) this.events.onRemote?.(others.by, [change])
   }
 
   /** Has a local change be about the same parts of the document as before. Throws when it no longer fits. */

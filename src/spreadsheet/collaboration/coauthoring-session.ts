@@ -11,8 +11,10 @@ import { type SheetRange, type SpreadsheetAction, type TransactionResult, type X
 import { actionScopes, copiedScopes, isWholeSheet, makesNames } from './action-scopes'
 import {
   movedActions,
+  movesCells,
   neededScopes,
   noteSurroundings,
+  scopesNow,
   setScopes,
   type SheetNames,
   takesNewTexts,
@@ -132,6 +134,11 @@ function sharedWorkbook(
       if (moved && takesNewTexts(moved, workbook)) return undefined
       const intents = moved && withNewColumns(moved, workbook)
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
+    },
+    movesParts: ({ intents }) => intents.some(movesCells),
+    partsNow(parts, since) {
+      const follow = session.followCells(since)
+      return follow ? scopesNow(parts, follow) : parts
     },
     isHeldBriefly: isWholeSheet,
     partsRead: copiedScopes,

@@ -757,3 +757,25 @@ test('a row can be inserted while others change one cell after another over a sl
   await Promise.all(writing)
   expect(status).toBe('acknowledged')
 })
+
+test.each([
+  ['the same cell', 'A6', ['', 'x', ''], 1],
+  ['the one before it', 'A5', ['y', 'x', ''], 0],
+])('below a row that is still on its way, an entry in %s as somebody else’s', async (_, address, values, refused) => {
+  const service = new TestService({ format: 'xlsx' })
+  const told: unknown[] = []
+  const ann = join(service, 'ann', {})
+  const bob = join(service, 'bob', { onRollback: (...given) => void told.push(given) })
+  service.disconnect('bob')
+  void ann.client.edit([set('A5', { value: 'x' })])
+  void bob.client.edit([rows('insert', 1)])
+  void bob.client.edit([set(address, { value: 'y' })])
+  await service.settle(ann)
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  for (const { session } of [ann, bob]) {
+    const { cells } = session.getSnapshot().workbook.worksheets[0]!
+    expect(['A5', 'A6', 'A7'].map((one) => cells[one]?.value ?? '')).toEqual(values)
+  }
+  expect(told).toHaveLength(refused)
+})

@@ -323,6 +323,27 @@ export function setScopes(actions: readonly SpreadsheetAction[], workbook: () =>
   return [...new Set(scopes)]
 }
 
+/** Whether cells have other names afterwards. */
+export const movesCells = ({ type }: SpreadsheetAction): boolean => MOVES_CELLS.test(type) || type === 'range.move'
+
+/** Cells, rows and columns under the names that they have by now. */
+export const scopesNow = (scopes: readonly string[], follow: FollowCells): readonly string[] =>
+  scopes.flatMap((scope) => {
+    const [sheet, ...within] = parseScopeId(scope)
+    const keyOf = (axis: string) => within.find(({ name }) => name === axis)?.key
+    const [row, column] = [keyOf('row'), keyOf('column')]
+    if (sheet?.key === undefined || (row === undefined && column === undefined)) return [scope]
+    const at = parseRangeAddress(`${column ?? 'A'}${Number(row ?? 0) + 1}`).start
+    const found = follow({ sheetId: sheet.key, range: formatRangeAddress({ start: at, end: at }) })
+    if (!found) return []
+    const { start } = parseRangeAddress(found.range)
+    const keys: Readonly<Record<string, string | number>> = {
+      row: start.row,
+      column: columnIndexToName(start.column),
+    }
+    return [scopeId(['sheet', found.sheetId], ...within.map(({ name, key }) => [name, key && keys[name]] as const))]
+  })
+
 /** The stretch of whole rows or columns. */
 function movedStretch(action: StretchAction, follow: FollowCells): StretchAction | undefined {
   const axis = action.type.startsWith('row') ? 'row' : 'column'
