@@ -56,6 +56,25 @@ test('what is left of a cut off part has all its prefixes, and nothing leads to 
   expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))
 })
 
+test.each([
+  ['[Content_Types].xml', '[Coltent_Types].xml', 1],
+  ['[Content_Types].xml', '[Coltent_Types].xml', 2],
+  ['_rels/.rels', '_pels/.rels', 1],
+  ['word/document.xml', 'word/docuoent.xml', 1],
+  ['word/_rels/document.xml.rels', 'word/_rdls/document.xml.rels', 1],
+  ['word/media/a.png', 'word/media/c.png', 1],
+])('%s that the archive calls %s gets its name back', async (name, wrong, times) => {
+  const picture = PARTS['_rels/.rels']!.replace('officeDocument"', 'image"').replace('word/document.xml', 'media/a.png')
+  const sound = packed({ 'word/_rels/document.xml.rels': picture })
+  const letters = new TextDecoder('latin1').decode(sound)
+  // The archive says each name before the data, and again in its list at the end.
+  const at = [letters.lastIndexOf(name), letters.indexOf(name)].slice(0, times)
+  const damaged = at.reduce((bytes, place) => (bytes.set(new TextEncoder().encode(wrong), place), bytes), sound.slice())
+  const { opened, mendedParts } = await openWithMending(damaged, (bytes) => new OpenXmlPackage(bytes))
+  expect(mendedParts).toEqual([name])
+  expect([...opened.entries.keys()]).toEqual([...new OpenXmlPackage(sound).entries.keys()])
+})
+
 test('a lost picture doesn’t turn into the next one that is put in', () => {
   const text = PARTS['word/document.xml']!.replace('<w:p/>', '<w:p><w:pict r:id="rId1"/></w:p>')
   const link = `<Relationship Id="rId1" Type="${OFFICE}/officeDocument/2006/relationships/image" Target="media/b.png"/>`

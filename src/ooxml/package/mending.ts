@@ -9,6 +9,7 @@ import { lostLinks } from './lost-links'
 import { lostTypes } from './lost-types'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
+import { rightlyNamed } from './wrong-names'
 import { canUnpack, isSoundPart, mendPart, readableBytes, unpacking } from './readable-part'
 
 export interface MendedPackage {
@@ -32,8 +33,7 @@ const withReadableBytes = (entry: ZipEntry) =>
  * parts stay as they are packed. Nothing when no part is damaged.
  */
 export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
-  const { entries, isWhole } = readableEntries(bytes)
-  const parts: string[] = []
+  const { entries, isWhole, parts } = readableEntries(bytes)
   let lost: readonly string[] = []
   for (const [name, entry] of entries) {
     if (entry.isDirectory) continue
@@ -97,13 +97,15 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts: [...new Set(parts)] }
 }
 
-/** All entries that can be found, also where the list of them is broken or cut off. */
+/** All entries that can be found, also where the list of them is broken or cut off; `parts` had a wrong name there. */
 function readableEntries(bytes: Uint8Array) {
   try {
-    return { entries: new Map(openPackageArchive(bytes)), isWhole: true }
+    const entries = new Map(openPackageArchive(bytes))
+    const named = rightlyNamed(bytes, entries)
+    return { entries: named?.entries ?? entries, isWhole: true, parts: named?.names ?? [] }
   } catch (error) {
     if (!(error instanceof ZipError) || error.code !== 'damaged') throw error
-    return { entries: new Map(openPackageArchive(bytes, { isForgiving: true })), isWhole: false }
+    return { entries: new Map(openPackageArchive(bytes, { isForgiving: true })), isWhole: false, parts: [] as string[] }
   }
 }
 
@@ -154,6 +156,7 @@ async function mendUnmissed(bytes: Uint8Array): Promise<MendedPackage> {
   const letOthersRun = pauses()
   try {
     const entries = new Map(openPackageArchive(bytes))
+    if (rightlyNamed(bytes, entries)) return mendPackage(bytes)!
     for (const [name, entry] of entries) {
       if (entry.isDirectory || MISSED.test(name)) continue
       if (isXml(name)) {
@@ -274,7 +277,8 @@ function lossOf(bytes: Uint8Array): Error | undefined {
     const types = file.get(TYPES)
     if (!types || !isSoundPart(types)) return new ZipError('damaged', 'The document has lost the list of its types')
     const main = file.loadRelationships(null).find(({ kind }) => kind === 'officeDocument' || kind === 'document')
-    if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
+    if (!main) return new ZipError('damaged', 'The document has lost its beginning')
+    if (main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
     if (lostLinks(file)) return new ZipError('damaged', 'The document has lost the way to its parts')
     const lists = [...file.entries.keys()].filter((name) => /\.rels$/i.test(name))
     const lost = lists

@@ -12,8 +12,8 @@ import {
 
 const NOTHING = new Uint8Array(0)
 
-/** Archives may have folders and files that are no parts. */
-const sourceOf = (name: string) =>
+/** The part whose relationships these are, null for the package. Archives may have folders and files that are no parts. */
+export const sourceOf = (name: string) =>
   /(?:^|\/)_rels\/[^/\\]*\.rels$/i.test(name) ? sourcePartPathForRelationshipPart(name) : undefined
 
 /**
@@ -73,8 +73,11 @@ export function withRenamedParts(bytes: Uint8Array, names: ReadonlyMap<string, s
 }
 
 /** Its data stays packed. What archives say beside a name may be the name once more. */
-function renamed(entry: ZipEntry, name: string): ZipEntry {
-  const { extra: _, ...data } = entry.pack()
+export function renamed(entry: ZipEntry, name: string): ZipEntry {
+  const data = () => {
+    const { extra: _, ...packed } = entry.pack()
+    return packed
+  }
   const header = { ...entry.header, nameBytes: encodedName(name).nameBytes, extra: NOTHING }
   return new ZipEntry(name, entry.size, data, header)
 }

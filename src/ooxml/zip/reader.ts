@@ -20,7 +20,7 @@ export interface ZipReadOptions {
   readonly nameEncoding?: string
   /**
    * Makes the best of a damaged archive: a missing or broken list of entries is put together again from the entries
-   * themselves, and of two equal names the last counts.
+   * themselves, an entry that is called otherwise there is found by both names, and of two equal names the last counts.
    */
   readonly isForgiving?: boolean
 }
@@ -56,8 +56,7 @@ function collectEntries(
       throw new ZipError('limit', `The archive holds more than ${limits.entries} entries`)
     }
     const written = decodeName(record.header.nameBytes)
-    // Some tools write folders with backslashes, or the root before each name. What is saved has the usual names.
-    const name = written.replaceAll('\\', '/').replace(/^\/+(?=.)/, '')
+    const name = usualName(written)
     const header = name === written ? record.header : { ...record.header, ...encodedName(name) }
     checkRecord(record, written)
     if (record.size > limits.entryBytes) {
@@ -71,12 +70,51 @@ function collectEntries(
     entries.set(name, new ZipEntry(name, record.size, () => locateData(source, record, name), header))
   }
   refuseOverlaps(records)
+  if (isForgiving) {
+    for (const [record, other] of otherNames(source, records, decodeName)) {
+      if (entries.has(other)) continue
+      const header = { ...record.header, ...encodedName(other) }
+      entries.set(other, new ZipEntry(other, record.size, () => locateData(source, record, other), header))
+    }
+  }
   return entries
 }
 
+/** Some tools write folders with backslashes, or the root before each name. What is saved has the usual names. */
+const usualName = (written: string): string => written.replaceAll('\\', '/').replace(/^\/+(?=.)/, '')
+
+/** An archive says each name twice. These are the entries that are called otherwise right before their data. */
+function* otherNames(
+  source: ZipSource,
+  records: Iterable<ZipRecord>,
+  decodeName: (name: Uint8Array) => string,
+): Generator<[record: ZipRecord, other: string], void> {
+  for (const record of records) {
+    const nameStart = record.start + 30
+    const before = viewOf(source.subarray(record.start, nameStart))
+    if (before.byteLength < 30 || before.getUint32(0, true) !== LOCAL_HEADER) continue
+    const bytes = source.subarray(nameStart, nameStart + before.getUint16(26, true))
+    if (isEqual(bytes, record.header.nameBytes)) continue
+    const other = usualName(decodeName(bytes))
+    if (isSafeName(other) && other !== usualName(decodeName(record.header.nameBytes))) yield [record, other]
+  }
+}
+
+/** What the directory of an archive calls the entries that have another name right before their data, and that name. */
+export function readOtherNames(source: ZipSource): ReadonlyMap<string, string> {
+  const decodeName = nameDecoder()
+  const found = Array.from(otherNames(source, readDirectory(source), decodeName))
+  return new Map(found.map(([{ header }, other]) => [usualName(decodeName(header.nameBytes)), other]))
+}
+
+const isEqual = (one: Uint8Array, other: Uint8Array): boolean =>
+  one.length === other.length && one.every((byte, at) => byte === other[at])
+
+const isSafeName = (name: string): boolean => name !== '' && !name.includes('\0') && !name.split(/[/\\]/).includes('..')
+
 function checkRecord({ header, method, packedSize, size }: ZipRecord, name: string): void {
   if (header.flags & 1) throw new ZipError('encrypted', `"${name}" is encrypted`)
-  if (name.includes('\0') || name.split(/[/\\]/).includes('..')) {
+  if (!isSafeName(name)) {
     throw new ZipError('damaged', `"${name}" is a path that leaves the archive`)
   }
   if (method === DEFLATED && size > packedSize * MOST_EXPANSION) {

@@ -87,6 +87,17 @@ describe('reading', () => {
     ])
   })
 
+  it('finds an entry by both names that a damaged archive gives it', () => {
+    const archive = patch(sample(), CENTRAL, 46, [0x63])
+    expect([...readZip(archive).keys()]).toEqual(['c.xml', 'c/rows.xml'])
+    const entries = readZip(archive, { isForgiving: true })
+    expect(['a.xml', 'b/rows.xml', 'c.xml'].map((name) => entries.get(name)?.bytes().length)).toEqual([
+      4,
+      rows.length,
+      4,
+    ])
+  })
+
   it('reads and writes more entries than a plain end record counts', () => {
     const many = Array.from({ length: 66_000 }, (_, i) => createZipEntry(`${i}`, encode(`${i}`)))
     const entries = readZip(writeZip(many))
