@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import type { FollowCells } from '../../session'
 import { cellFromText, editableText, parseCellInput } from './cell-input'
 import { followFormula, followNames, moveFormulaText } from './move-references'
 import {
@@ -221,6 +222,21 @@ test.each([
     { from: 'one', to: 'one', sheets },
   )
   expect([followed.text, followed.at(caret)]).toEqual(at(expected))
+})
+
+test('a formula that is typed while others sort its list goes on reading what stands elsewhere', () => {
+  const follow: FollowCells = ({ sheetId, range }, { isSorted } = {}) => {
+    const row = Number(/^[A-Z]+(\d+)$/.exec(range)?.[1])
+    // Rows 2 to 6 are turned round.
+    return { sheetId, range: isSorted && row >= 2 && row <= 6 ? range.replace(/\d+/, String(8 - row)) : range }
+  }
+  const sheets = [
+    { id: 'one', name: 'One' },
+    { id: 'two', name: 'Two' },
+  ]
+  const typed = '=B3*Two!B3+SUM(B9:B12)+B3/SUM(B2:B6)+F9'
+  const { text } = followFormula(typed, follow, { from: 'one', to: 'one', sheets, rows: 2 })
+  expect(text).toBe('=B5*Two!B3+SUM(B9:B12)+B5/SUM(B2:B6)+F9')
 })
 
 test.each([

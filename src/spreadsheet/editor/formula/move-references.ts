@@ -1,4 +1,11 @@
-import { columnIndexToName, type FollowCells, parseRangeAddress, sheetPrefixText, type SheetRange } from '../../session'
+import {
+  columnIndexToName,
+  type FollowCells,
+  formatCellAddress,
+  parseRangeAddress,
+  sheetPrefixText,
+  type SheetRange,
+} from '../../session'
 import { type ReferenceCorner, referenceCorners, splitReference, tokenizeFormula } from './tokens'
 
 /** A formula as it reads so many rows below and columns to the right: what "$" doesn't fix moves along. */
@@ -46,6 +53,16 @@ export function sortedBy(follow: FollowCells, cell: SheetRange): number {
   return beside && within ? parseRangeAddress(within.range).start.row - parseRangeAddress(beside.range).start.row : 0
 }
 
+/**
+ * Whether a formula whose row went so many rows down reads that row or one beside it in the list, and not the whole list or
+ * what stands elsewhere, which hasn't moved.
+ */
+function isAmongSorted(follow: FollowCells, { sheetId, range }: SheetRange, rows: number): boolean {
+  const { start, end } = parseRangeAddress(range)
+  const [first, last] = [start, end].map((cell) => sortedBy(follow, { sheetId, range: formatCellAddress(cell) }))
+  return start.row === end.row ? first !== 0 : first === rows || last === rows
+}
+
 export interface FollowedFormula {
   readonly text: string
   /** Where a place of the text as it was is now. */
@@ -85,7 +102,8 @@ export function followFormula(
     const name = sheets.find(({ id }) => id === place?.sheetId)?.name
     const prefix = !place || isWhereItWas ? written : place.sheetId === to || !name ? '' : sheetPrefixText(name)
     const moved = place && withCorners(text.slice(written.length), place.range)
-    const next = prefix + (moved ? moveFormulaText(`=${moved}`, rows, 0).slice(1) : '#REF!')
+    const by = rows !== 0 && sheetId === from && isAmongSorted(follow, { sheetId, range }, rows) ? rows : 0
+    const next = prefix + (moved ? moveFormulaText(`=${moved}`, by, 0).slice(1) : '#REF!')
     if (next !== text) changes.push({ start, end, text: next })
   }
   return withChanges(formula, changes)
