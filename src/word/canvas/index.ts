@@ -13,7 +13,7 @@ export { positionToDomRange } from './mapping/dom-positions'
 export { pressedText, type PressedText } from './mapping/pressed-text'
 export { tableRangeCellIds } from './selection/table-range'
 export { pressedWordAt } from './selection/word-range'
-export { checkBoxTargetFromElement } from './pointer/check-boxes'
+export { checkBoxTargetFromElement, pressCheckBox } from './pointer/check-boxes'
 export { default as WordCanvas } from './WordCanvas.vue'
 export type { PaginationReader, PrintCanvasSurface } from './print-canvas'
 /** Loads when something is printed. */

@@ -1,9 +1,10 @@
 import { nextTick, onBeforeUnmount, onMounted, type ShallowRef, watch } from 'vue'
 import { mergeTexts } from '@/text/differences'
 import { holdKeys } from '@/ui/base'
-import { type PressedText, pressedWordAt } from '@/word/canvas'
+import { pressCheckBox, type PressedText, pressedWordAt } from '@/word/canvas'
 import {
   type DocxCommand,
+  findInlineControl,
   findParagraph,
   inlineLength,
   paragraphsOf,
@@ -165,6 +166,10 @@ export function useTextRegion(ports: TextRegionPorts) {
     })
     await nextTick()
     focus()
+    const { checkBoxId: id, to } = pressed() ?? {}
+    const document = snapshot.value?.document
+    const box = document && id !== undefined && !to && findInlineControl(document, { kind: 'contentControl', id })
+    if (box) write(pressCheckBox(document, box))
     followOthers()
   })
   let isFollowing = false

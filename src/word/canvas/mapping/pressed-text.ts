@@ -1,4 +1,4 @@
-import { wordClasses } from '@/word/render'
+import { wordAttributes as marks, wordClasses } from '@/word/render'
 import { paragraphSelector } from './caret-geometry'
 import { blockFragments } from './dom-positions'
 import { positionFromPoint } from './hit-mapping'
@@ -11,6 +11,8 @@ export interface PressedText {
   readonly fromEnd: number
   /** Two mean the word, three the paragraph. */
   readonly clicks: number
+  /** The content control of a check box that was pressed once. */
+  readonly checkBoxId?: string
   /** As far as the pointer was dragged from there. */
   readonly to?: Pick<PressedText, 'blockId' | 'fromEnd'>
 }
@@ -29,8 +31,11 @@ export function pressedText({
   const texts = [...(shape?.querySelectorAll<HTMLElement>(`.${wordClasses.textBox}`) ?? [])]
   for (const text of texts) text.style.pointerEvents = 'auto'
   const found = positionFromPoint({ host: () => root }, clientX, clientY)
+  const box = document.elementFromPoint(clientX, clientY)?.closest(`[${marks.checkBox}="content-control"]`)
+  const checkBoxId = detail === 1 ? box?.getAttribute(marks.contentControlId) : undefined
   for (const text of texts) text.style.pointerEvents = ''
   const last = found && blockFragments(root, found.blockId).at(-1)
   if (!last?.matches(paragraphSelector) || (shape && !shape.contains(last))) return undefined
-  return { blockId: found!.blockId, fromEnd: fragmentEnd(last) - found!.offset, clicks: detail }
+  const place = { blockId: found!.blockId, fromEnd: fragmentEnd(last) - found!.offset, clicks: detail }
+  return { ...place, ...(checkBoxId && { checkBoxId }) }
 }

@@ -38,11 +38,19 @@ const selectionOf = ({ blockId, offset, length }: InlineControl): WordSelection 
   focus: { blockId, offset: offset + length },
 })
 
-const toggle = ({ target, checked }: InlineControl): DocxCommand => ({
-  type: 'checkBox.update',
-  target,
-  checked: !checked,
-})
+/** Of a form, boxes are ticked once it is protected. */
+const isOnlySelected = (document: WordDocument, { kind }: InlineControl) =>
+  kind === 'formField' && !isFormOnly(document)
+
+/** What a click on a box does. */
+export function pressCheckBox(document: WordDocument, control: InlineControl): DocxCommand[] {
+  const { target, checked, locked } = control
+  const isTicked = !locked && !isOnlySelected(document, control)
+  return [
+    ...(isTicked ? [{ type: 'checkBox.update', target, checked: !checked } as const] : []),
+    { type: 'selection.set', selection: selectionOf(control) },
+  ]
+}
 
 /** Ticks boxes in the text. Each handler answers whether it took the input. */
 export function createCheckBoxes(
@@ -55,7 +63,6 @@ export function createCheckBoxes(
       return undefined
     return checkBoxTargetFromElement(props.document, target)
   }
-  const isOnlySelected = (control: InlineControl) => control.kind === 'formField' && !isFormOnly(props.document!)
   /** The one box that the selection covers, and nothing else. Signs that look like one are plain text. */
   function selected(): InlineControl | undefined {
     const { document, selection } = props
@@ -68,11 +75,7 @@ export function createCheckBoxes(
       ({ kind, offset, length }) => kind !== 'symbol' && offset === start && offset + length === end,
     )
   }
-  const press = (control: InlineControl) =>
-    write([
-      ...(control.locked || isOnlySelected(control) ? [] : [toggle(control)]),
-      { type: 'selection.set', selection: selectionOf(control) },
-    ])
+  const press = (control: InlineControl) => write(pressCheckBox(props.document!, control))
 
   return {
     isAt: (event: MouseEvent): boolean => found(event) !== undefined,
@@ -85,13 +88,13 @@ export function createCheckBoxes(
       const control = found(event)
       if (!control) return false
       event.preventDefault()
-      if (isOnlySelected(control) && control.nodeId) emit('formCheckBoxOptions', control.nodeId)
+      if (isOnlySelected(props.document!, control) && control.nodeId) emit('formCheckBoxOptions', control.nodeId)
       return true
     },
     /** A space while exactly one box is selected. */
     onSpace(): boolean {
       const control = props.mode === 'readonly' ? undefined : selected()
-      if (!control || control.locked || isOnlySelected(control)) return false
+      if (!control || control.locked || isOnlySelected(props.document!, control)) return false
       press(control)
       return true
     },

@@ -274,6 +274,18 @@ test('Tab leads through the fields of a form into a text box on a later page, an
   await expect.poll(texts).toEqual(['in', 'out'])
 })
 
+test('one click ticks a check box in a text box', async () => {
+  const state =
+    '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="0"/>'
+  const tick = `<w:sdt><w:sdtPr>${state}</w14:checkbox></w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt>`
+  const editor = await openEditor(box.replace('<w:r><w:t>Inside</w:t></w:r>', `${tick}<w:r><w:t>Inside</w:t></w:r>`))
+  await page.getByLabelText('Document text').getByText('☐').first().click({ force: true })
+  const drawn = () => ((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode).elements[0]
+  await expect.poll(() => drawn()!.text).toBe('☒Inside')
+  await userEvent.keyboard('Not {Escape}')
+  await expect.poll(() => drawn()!.text).toBe('☒Not Inside')
+})
+
 test('where only comments are allowed, neither a text box nor a header opens', async () => {
   const settings = '<w:documentProtection w:edit="comments" w:enforcement="1"/>'
   await openEditor({ body: box, settings })
