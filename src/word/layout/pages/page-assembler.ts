@@ -242,7 +242,12 @@ export class PageAssembler {
 
   /** The height of the current columns, with the footnotes that stand below them. */
   private columnHeight(): number {
-    if (this.trial) return this.trial.height
+    const height = this.bandHeight()
+    return this.trial ? Math.min(this.trial.height + this.flow.notes.height, height) : height
+  }
+
+  /** The same while the columns are made equally high: their text alone has to fit into a height. */
+  private bandHeight(): number {
     const { contentHeight: height, columnWidth } = this.geometry(this.pageSection())
     const { noticePages = 0, notice = [] } = this.input.continuation ?? {}
     const below = this.pages.length < noticePages ? contentHeight(notice, columnWidth, this.input.context) : 0
@@ -879,8 +884,8 @@ export class PageAssembler {
     }
     flow.lastSeen = Math.max(flow.lastSeen, index)
     const left = room + FIT_TOLERANCE - (height - hanging)
-    const hasNotes =
-      notes.length === 0 || this.footnotes.add(flow.notes, notes, left + flow.notes.height, this.notesWidth())
+    const most = left + flow.notes.height + this.bandHeight() - this.columnHeight()
+    const hasNotes = notes.length === 0 || this.footnotes.add(flow.notes, notes, most, this.notesWidth())
     // The next page may have more room than the rest of this one, on which a section began.
     if ((left >= 0 && hasNotes) || height - hanging > this.mostHeight()) {
       flow.keptUntil = sectionEnd ?? index
@@ -966,11 +971,10 @@ export class PageAssembler {
   /** The notes of the page with those that a piece refers to, if it ends above them. */
   private notesFor(piece: LayoutPiece, bottom: number) {
     const { flow } = this
-    const height = this.columnHeight() + FIT_TOLERANCE
-    if (bottom + flow.notes.height > height) return undefined
+    if (bottom + flow.notes.height > this.columnHeight() + FIT_TOLERANCE) return undefined
     const parts = this.newNotes(piece)
     if (parts.length === 0) return flow.notes
-    return this.footnotes.add(flow.notes, parts, height - bottom, this.notesWidth())
+    return this.footnotes.add(flow.notes, parts, this.bandHeight() + FIT_TOLERANCE - bottom, this.notesWidth())
   }
 
   /** The same for a piece that must stand here: notes without room go on behind this page. */
@@ -1071,9 +1075,8 @@ export class PageAssembler {
   private balanceColumns(): void {
     const { flow } = this
     const { columnCount } = this.geometry()
-    const hasNotes = flow.notes.placed.length > 0 || flow.columnNotes.length > 0
-    const hasOwnBreaks = flow.blocks.length === 0 || hasNotes || this.trial
-    if (columnCount < 2 || flow.tallest === 0 || hasOwnBreaks) return
+    const isSettled = flow.blocks.length === 0 || flow.notes.carry.length > 0 || this.trial
+    if (columnCount < 2 || flow.tallest === 0 || isSettled) return
     const end = flow.index
     let best = flow
     let [low, high] = [0, this.columnHeight()]
@@ -1081,7 +1084,10 @@ export class PageAssembler {
       const trial = { height: (low + high) / 2, hasOverflowed: false }
       this.flow = copyFlow(this.bandBegan)
       this.trial = trial
-      while (!trial.hasOverflowed && (this.flow.index < end - 1 || this.flow.rest.length > 0)) this.step()
+      while (!trial.hasOverflowed && (this.flow.index < end - 1 || this.flow.rest.length > 0)) {
+        this.step()
+        trial.hasOverflowed ||= this.flow.notes.carry.length > 0
+      }
       if (trial.hasOverflowed) low = trial.height
       else {
         high = Math.min(trial.height, this.flow.tallest + 0.01)

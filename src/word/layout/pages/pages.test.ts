@@ -204,6 +204,23 @@ describe('sections', () => {
     expect(next!.sectionBands!.map(({ top }) => top)).toEqual([0, 40, 110])
   })
 
+  test('columns with footnotes end at one height, too, before what follows them on the page', () => {
+    const refer = (name: string, id: string) => ({
+      ...lines(name, 1),
+      children: [...lines(name, 1).children, note(id)],
+    })
+    const footnotes = ['1', '2'].map((id) => ({ id, text: 'a note' }))
+    const next = (columnCount: number) => begins({ sectionType: 'continuous', columnCount, columnGap: 20 })
+    const text = [refer('a', '1'), lines('b', 4), refer('c', '2')]
+    for (const above of [[], [lines('t', 1), next(2)]]) {
+      const sections = above.length === 0 ? [{ ...section, columnCount: 2, columnGap: 20 }] : [section]
+      const [page] = pagesOf([...above, ...text, next(1), lines('d', 1)], {}, { footnotes, sections })
+      const band = page!.sectionBands!.at(-2)!
+      expect([band.height, band.frames.length]).toEqual([60, 2])
+      expect(page!.footnotes!.map(({ noteId }) => noteId)).toEqual(['1', '2'])
+    }
+  })
+
   test('a heading goes to the next page with a text that has no room on the rest of this one', () => {
     const heading = lines('h', 1, { keepWithNext: true })
     const whole = lines('b', 6, { keepLinesTogether: true })
