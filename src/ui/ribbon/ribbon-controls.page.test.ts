@@ -1,5 +1,5 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
-import { afterAll, afterEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { defineComponent, type FunctionalComponent, h, nextTick, ref } from 'vue'
 import { lazyPart, useRibbonMode } from '@/ui/base'
@@ -220,6 +220,26 @@ test('a popover in which nothing can be used is closed by Escape', async () => {
   await vi.waitFor(() => expect(popover()).toBe(document.activeElement))
   await userEvent.keyboard('{Escape}')
   expect(wrapper.emitted('update:modelValue')).toEqual([[true], [false]])
+})
+
+test.each([
+  [false, 'INPUT'],
+  [true, 'DIV'],
+])('a popover with a search begins there unless it is used by touch: %s', async (matches, tag) => {
+  const asked = matchMedia.bind(window)
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
+    const list = asked(query)
+    return query.includes('coarse') ? Object.defineProperty(list, 'matches', { value: matches }) : list
+  })
+  onTestFinished(() => vi.restoreAllMocks())
+  mount(UiRibbonPopover, {
+    attachTo: document.body,
+    props: { label: 'Shapes', modelValue: true },
+    slots: { default: () => [h('input', { type: 'search' }), h('button', 'Process')] },
+  })
+  await popoverShown()
+  await vi.waitFor(() => expect(popover()!.contains(document.activeElement)).toBe(true))
+  expect(document.activeElement!.tagName).toBe(tag)
 })
 
 test('a popover that could not be fetched is fetched, or told of, with each further press', async () => {
