@@ -1,6 +1,14 @@
 import { DOCUMENT_SCOPE, normalizeScopes, parseScopeId, scopeId } from '@/core/collaboration'
 import { isEqual } from '@/schema'
-import type { EditorAction, PptxAnimation, PptxDocument, PptxElement, PptxOperation, PptxTransaction } from '../model'
+import type {
+  CellNow,
+  EditorAction,
+  PptxAnimation,
+  PptxDocument,
+  PptxElement,
+  PptxOperation,
+  PptxTransaction,
+} from '../model'
 import { tableIn } from './table-lines'
 
 /** Order, number, sections and visibility of the slides. */
@@ -321,3 +329,18 @@ export function tableDetails(
     sets: [...all.map((one) => (one === rows ? lines : one)), ...gone],
   }
 }
+
+/** The details of cells under the numbers that these have by now. */
+export const cellDetailsNow = (details: readonly string[], cellNow: CellNow): readonly string[] =>
+  details.flatMap((detail) => {
+    const tokens = parseScopeId(detail)
+    const keyOf = (part: string) => tokens.find(({ name }) => name === part)?.key
+    const [slideId, elementId, cell] = [keyOf('slide'), keyOf('element'), keyOf('cell')]
+    if (slideId === undefined || elementId === undefined || cell === undefined) return [detail]
+    const [row, column] = cell.split('.').map(Number)
+    const now = cellNow({ slideId, elementId }, { row: row!, column: column! })
+    if (!now) return []
+    return [
+      scopeId(...tokens.map(({ name, key }) => [name, name === 'cell' ? `${now.row}.${now.column}` : key] as const)),
+    ]
+  })

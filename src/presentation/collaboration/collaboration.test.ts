@@ -718,3 +718,36 @@ test('the service hears of comments with the edit that adds them', async () => {
     [{ text: 'Done', source: 'review' }],
   ])
 })
+
+test('below a row that is still on its way, people write in a table as ever', async () => {
+  const service = new TestService({ format: 'pptx', random: () => 0 })
+  const source = bytes()
+  const [ann, bob] = [share(service, source, 'ann'), share(service, source, 'bob')]
+  ann.run({ type: 'addTable', slideId: '256', values: [['Fees'], ['Hire'], ['Sum']] })
+  await service.settle()
+  const table = { slideId: '256', elementId: slide(ann.session.peekDocument()).elements.at(-1)!.id }
+  const write = (rowIndex: number, text: string): EditorAction => ({
+    type: 'updateTableCell',
+    ...table,
+    rowIndex,
+    columnIndex: 0,
+    text,
+  })
+  service.disconnect('bob')
+  const edits = [
+    ann.run(write(2, 'Total')),
+    bob.run({ type: 'insertTableRows', ...table, index: 0 }),
+    bob.run(write(2, 'Rent')),
+    bob.run(write(3, 'All')),
+  ]
+  await service.settle(ann)
+  service.reconnect('bob')
+  await service.settle(ann, bob)
+  const outcomes = await Promise.all(edits.map(({ done }) => done))
+  expect(outcomes.map(({ status }) => status)).toEqual(['acknowledged', 'acknowledged', 'acknowledged', 'rejected'])
+  for (const { session } of [ann, bob]) {
+    const element = slide(session.peekDocument()).elements.at(-1) as PptxTableElement
+    const texts = element.rows.map(({ cells }) => cells[0]!.text.map(paragraphText).join())
+    expect(texts).toEqual(['', 'Fees', 'Rent', 'Total'])
+  }
+})

@@ -14,6 +14,7 @@ import { OfficeKernelError } from '@/core/kernels'
 import { type CellNow, type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import {
+  cellDetailsNow,
   changeDetails,
   chartDetails,
   computeWriteScopes,
@@ -34,7 +35,7 @@ import {
 } from './created-ids'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { withSlidePlace, withSlidesMoved } from './slide-places'
-import { followActions, followCells, linesAfter, type TableLines } from './table-lines'
+import { followActions, followCells, isLineAction, linesAfter, type TableLines } from './table-lines'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
 
@@ -128,6 +129,11 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       const intents = followed && withSlidesMoved(followed, before.deck, deck)
       if (intents === transaction.intents) return transaction
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
+    },
+    movesParts: ({ intents }) => intents.some(isLineAction),
+    partsNow(parts, since) {
+      const before = states.get(since)?.lines ?? lines
+      return before === lines ? parts : cellDetailsNow(parts, followCells(before, lines))
     },
     joined: joinedActions,
     partsRead: (actions) =>

@@ -28,7 +28,8 @@ const AXES = {
 
 type LineAction = Extract<EditorAction, { type: keyof typeof AXES }>
 
-const isLineAction = (action: EditorAction): action is LineAction => action.type in AXES
+/** Whether cells have other numbers afterwards. */
+export const isLineAction = (action: EditorAction): action is LineAction => action.type in AXES
 
 /** The names once these actions have been done with the deck. */
 export function linesAfter(
