@@ -286,6 +286,7 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['a row that is copied onto several of a sorted list', [sort('A1:A4')], [copy('A1', 'A2:A3')], 'd,a,a,a'],
   ['rows that are copied onto others of a sorted list', [sort('A1:A4')], [copy('A1:A2', 'A3:A4')], 'b,a,b,a'],
   ['a formula in a list that is sorted', [sort('A1:A4')], [set('A2', { formula: 'ROW(B2)' })], 'd,c,3,a'],
+  ['a formula there about what stands below', [sort('A1:A4')], [set('A2', { formula: 'ROW(B9)' })], 'd,c,9,a'],
   [
     'a pasted formula in a list that is sorted',
     [sort('A1:A4')],

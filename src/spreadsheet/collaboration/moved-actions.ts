@@ -19,7 +19,7 @@ import {
   type SpreadsheetAction,
   type WorkbookState,
 } from '../session'
-import { moveFormulaText, sortedBy, withCorners } from '../editor/formula/move-references'
+import { isAmongSorted, moveFormulaText, sortedBy, withCorners } from '../editor/formula/move-references'
 import { splitReference, splitReferences, tokenizeFormula } from '../editor/formula/tokens'
 import { actionScopes } from './action-scopes'
 
@@ -410,13 +410,17 @@ function movedDeletion(
   return deletions.length === places.length ? deletions.toSorted((a, b) => b.index - a.index) : undefined
 }
 
-/** References follow their cells, on whatever sheet. Nothing when one is gone, unless `lost` takes its place. */
+/**
+ * References follow their cells, on whatever sheet. Nothing when one is gone, unless `lost` takes its place. `rows` tells how
+ * far down the formula's own row was sorted.
+ */
 function movedFormula(
   formula: string,
   sheet: string | undefined,
   follow: FollowCells,
   { workbook, names }: MovedSurroundings,
   lost?: string,
+  rows = 0,
 ): string | undefined {
   const text = formula.startsWith('=') ? formula : `=${formula}`
   let isWhole = true
@@ -433,7 +437,9 @@ function movedFormula(
     const written = part.slice(0, part.lastIndexOf('!') + 1)
     const now = named && workbook().worksheets.find(({ id }) => id === found.sheetId)?.name
     const prefix = now && now !== named.name ? sheetPrefixText(now) : written
-    return prefix + withCorners(part.slice(written.length), found.range)
+    const moved = prefix + withCorners(part.slice(written.length), found.range)
+    const goesAlong = rows !== 0 && sheetId === sheet && isAmongSorted(follow, { sheetId, range }, rows)
+    return goesAlong ? moveFormulaText(`=${moved}`, rows, 0).slice(1) : moved
   })
   return isWhole ? (formula.startsWith('=') ? '=' : '') + parts.join('') : undefined
 }
@@ -534,12 +540,6 @@ export interface MovedSurroundings {
   onLost(address: string, text: string): void
 }
 
-/** A formula whose row was sorted among others. */
-function withSortedRow(formula: string, follow: FollowCells, cell: SheetRange): string {
-  const rows = sortedBy(follow, cell)
-  return rows === 0 ? formula : moveFormulaText(formula, rows, 0)
-}
-
 /** What people see of a cell that they have written. */
 const textOf = ({ formula, value }: CellInput) => formula ?? String(value ?? '')
 
@@ -565,10 +565,10 @@ function movedBlock(
     row.map((cell) => {
       if (!cell.formula) return cell
       const written = moveFormulaText(cell.formula, rows, columns)
-      const followed = movedFormula(written, sheet, follow, around, '#REF!')!
       const at = { row: start.row + index, column: start.column }
       const range = formatRangeAddress({ start: at, end: at })
-      const formula = maySort ? withSortedRow(followed, follow, { sheetId: sheet, range }) : followed
+      const sorted = maySort ? sortedBy(follow, { sheetId: sheet, range }) : 0
+      const formula = movedFormula(written, sheet, follow, around, '#REF!', sorted)!
       isMoved ||= formula !== written
       return { ...cell, formula }
     }),
@@ -763,9 +763,9 @@ function movedOnCells(action: Fields, follow: FollowCells, around: MovedSurround
   }
   const { cell } = action as { readonly cell?: CellInput }
   if (cell?.formula !== undefined) {
-    const followed = movedFormula(cell.formula, sheet, follow, around)
-    if (followed === undefined) return undefined
-    const formula = withSortedRow(followed, follow, { sheetId: sheet, range: String(action.address) })
+    const sorted = sortedBy(follow, { sheetId: sheet, range: String(action.address) })
+    const formula = movedFormula(cell.formula, sheet, follow, around, undefined, sorted)
+    if (formula === undefined) return undefined
     if (formula !== cell.formula) next.cell = { ...cell, formula }
     isMoved ||= formula !== cell.formula
   }

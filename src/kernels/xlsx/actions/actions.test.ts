@@ -806,7 +806,8 @@ test.each(['3Arrows', '3Stars'])('the limits of icons follow the cells that hold
 test.each<[string, Cells, Cells]>([
   ['cells above', { B1: 5, B4: '=B1' }, { B2: '=B1' }],
   ['sections below', { B2: '=SUM(B9:B10)', B3: '=B12', B4: '=B13' }, { B2: '=B13', B3: '=B12', B4: '=SUM(B9:B10)' }],
-  ['a list beside', { B2: '=E2*2', B3: '=E3*2', B4: '=E4*2' }, { B2: '=E4*2', B3: '=E3*2', B4: '=E2*2' }],
+  ['a list beside', { B2: '=E2*2', B4: '=E4*2', E3: 1 }, { B2: '=E4*2', B4: '=E2*2' }],
+  ['a column that is still free', { B2: '=C2*2', B4: '=C4*2', E3: 1 }, { B2: '=C2*2', B4: '=C4*2' }],
   ['the whole list', { B2: '=A2/SUM(A2:A4)', B4: '=A4/SUM(A2:A4)' }, { B2: '=A2/SUM(A2:A4)', B4: '=A4/SUM(A2:A4)' }],
   ['rows above', { B2: '=B1+A2', B3: '=B2+A3', B4: '=B3+A4' }, { B2: '=B1+A2', B3: '=B2+A3', B4: '=B3+A4' }],
 ])('sorted rows go on reading %s', (_, cells, after) => {

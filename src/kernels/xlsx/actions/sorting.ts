@@ -390,7 +390,7 @@ function* moveRows(
   yield* context.workbook.replaceCellsInSteps(key, (cells, owner) =>
     arrangeRows(cells, owner, area.top, sources, area.left, area.right),
   )
-  yield* keepOthers(context, key, area, sources, readers)
+  yield* keepOthers(context, key, area, sources, readers, reach)
   yield* followRows(context, context.workbook.edit(key), area.top, sources)
   moveComments(context, key, area, sources)
   context.workbook.dirty.addArea(key, area)
@@ -448,8 +448,11 @@ function* keepOthers(
   area: Area,
   sources: Int32Array,
   readers: ReadonlyMap<number, Rows>,
+  reach: number,
 ): Steps<void> {
   const { cells } = workbook.edit(key)
+  // Columns that are still free may become the list's.
+  const list = { ...area, right: reach }
   const right = Math.min(area.right, cells.usedArea()?.right ?? area.left)
   for (const [index, source] of sources.entries()) {
     if (index % ROWS_AT_ONCE === 0) yield
@@ -459,7 +462,7 @@ function* keepOthers(
       const formula = cells.formula(row, column)
       if (formula <= 0) continue
       const rows = readers.get(formula)
-      const stays = rows && staysBeside(area, source, rows)
+      const stays = rows && staysBeside(list, source, rows)
       const kept = engine.sorted(formula, { sheet: key, row: source, column }, { sheet: key, row, column }, stays)
       if (kept !== formula) cells.setFormula(row, column, kept)
     }

@@ -57,7 +57,7 @@ export function sortedBy(follow: FollowCells, cell: SheetRange): number {
  * Whether a formula whose row went so many rows down reads that row or one beside it in the list, and not the whole list or
  * what stands elsewhere, which hasn't moved.
  */
-function isAmongSorted(follow: FollowCells, { sheetId, range }: SheetRange, rows: number): boolean {
+export function isAmongSorted(follow: FollowCells, { sheetId, range }: SheetRange, rows: number): boolean {
   const { start, end } = parseRangeAddress(range)
   const [first, last] = [start, end].map((cell) => sortedBy(follow, { sheetId, range: formatCellAddress(cell) }))
   return start.row === end.row ? first !== 0 : first === rows || last === rows
