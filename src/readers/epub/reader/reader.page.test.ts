@@ -472,6 +472,11 @@ test('a note that was closed before it was saved is there when one opens it agai
   await choose('Cancel')
   await reader.get('[aria-label="Add note"]').trigger('click')
   expect(reader.get('textarea').element.value).toBe('')
+
+  await reader.get('textarea').setValue('A short one')
+  await reader.get('textarea').trigger('keydown', { key: 'Enter', ctrlKey: true })
+  expect(reader.find('textarea').exists()).toBe(false)
+  expect(reader.text()).toContain('A short one')
 })
 
 test('letters become larger also in a book that gives them a fixed size', async () => {
