@@ -15,7 +15,6 @@ import {
   parseRangeAddress,
   rangesIntersect,
   sheetPrefixText,
-  type SheetRange,
   type SpreadsheetAction,
   type WorkbookState,
 } from '../session'
