@@ -1003,7 +1003,10 @@ export class PageAssembler {
     if (this.input.document.footnotes.length === 0) return []
     const { notes, columnNotes } = this.flow
     const known = new Set([...notes.placed, ...notes.carry, ...columnNotes].map(({ noteId }) => noteId))
-    return seenNoteReferences(piece, this.input.context.view).flatMap((reference) => {
+    // The notes of rows that are repeated stand where these were first.
+    const repeated = piece.type === 'table' ? (piece.__layoutRepeatedRows ?? 0) : 0
+    const own = repeated > 0 ? { ...piece, rows: (piece as TableBlock).rows.slice(repeated) } : piece
+    return seenNoteReferences(own, this.input.context.view).flatMap((reference) => {
       if (reference.type !== 'footnoteReference' || known.has(reference.footnoteId)) return []
       known.add(reference.footnoteId)
       return this.footnotes.has(reference.footnoteId)

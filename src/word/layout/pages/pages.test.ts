@@ -441,6 +441,15 @@ describe('tables', () => {
     expect(layOut({ ...parts[0]!, rows: parts.flatMap((part) => part.rows) })).toEqual(expected),
   )
 
+  test('have the notes of repeated rows on their first page only', () => {
+    const table = rows('t', [1, 2, 2, 2, 2, 2])
+    const [header, ...others] = table.rows
+    const marked = { ...lines('h', 1), children: [...lines('h', 1).children, note('1')] }
+    const first = { ...header!, isHeader: true, cells: [{ ...header!.cells[0]!, blocks: [marked] }] }
+    const pages = pagesOf([{ ...table, rows: [first, ...others] }], {}, { footnotes: [{ id: '1', text: 'a note' }] })
+    expect(pages.map(({ footnotes = [] }) => footnotes.length)).toEqual([1, 0])
+  })
+
   test('repeat merged cells only as far as the header goes', () => {
     const table = rows('t', [2, 5, 5])
     const [first, ...others] = table.rows
