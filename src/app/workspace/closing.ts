@@ -24,6 +24,19 @@ function unsentComments(workspace: Workspace, tab: DocumentTab): readonly Unsent
 export const hasUnsentComments = (workspace: Workspace, tab: DocumentTab): boolean =>
   unsentComments(workspace, tab).length > 0
 
+/** Whoever is done with a document is also done with the comments that stand in their fields. */
+export async function sendComments(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  const tried = new Set<string>()
+  // The fields may be others after each of them.
+  for (;;) {
+    const next = unsentComments(workspace, tab).find(({ send, draft }) => send && !tried.has(JSON.stringify(draft)))
+    if (!next) return
+    tried.add(JSON.stringify(next.draft))
+    await next.send!()
+    await nextTick()
+  }
+}
+
 /** In characters: enough to know it again. */
 const LONGEST_QUOTE = 120
 

@@ -20,7 +20,7 @@ import { recoveryStoreOf } from './kept/kept-operations'
 import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-work'
 import { isOnlyKept, recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
-import { enterEditing } from './phone/phone-editing'
+import { enterEditing, finishEditing } from './phone/phone-editing'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
 import { deleteDocumentRecord, renameDocument, runBatchAction } from './kept/recent-actions'
 import { activeTab, createWorkspace, HOME, reportError, type Workspace } from './workspace'
@@ -494,6 +494,22 @@ test.each([
   await closeTab(workspace, tab.id)
   expect(questions).toEqual([expect.stringContaining('Why?')])
   expect([activeTab(workspace)?.fileName, resume.mock.calls.length]).toEqual([active, isGivenUp ? 0 : 1])
+})
+
+test('whoever is done on a phone has also sent the comments that were begun, each once', async () => {
+  const { workspace, openText } = setUp()
+  const { tab, editor } = await openText('a.txt', 'one')
+  const tries: string[] = []
+  // The document refuses the second.
+  const unsent = new Set(['Why?', 'And when?', 'By whom?'])
+  const comment = (text: string) => ({
+    text,
+    draft: { use: 'comment', content: { text, ranges: [] } },
+    send: async () => void (tries.push(text), text !== 'And when?' && unsent.delete(text)),
+  })
+  Object.assign(editor.exposed, { unsentComments: () => [...unsent].map(comment) })
+  await finishEditing(workspace, tab)
+  expect([tries, tab.mobileMode]).toEqual([['Why?', 'And when?', 'By whom?'], 'reading'])
 })
 
 test('a document that still loads is not saved', async () => {

@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import { AppFailure } from '../../failure'
+import { sendComments } from '../closing'
 import { surfaceOf } from '../document-surface'
 import type { DocumentTab } from '../document-tab'
 import { flushDrafts } from '../kept/draft-keeping'
@@ -59,6 +60,7 @@ export const settleEditing = async (workspace: Workspace, tab: DocumentTab): Pro
 export async function finishEditing(workspace: Workspace, tab: DocumentTab): Promise<void> {
   closePhonePanels(workspace)
   if (!(await settleEditing(workspace, tab))) return
+  await sendComments(workspace, tab)
   await flushDrafts(workspace)
   tab.mobileMode = 'reading'
 }

@@ -28,6 +28,8 @@ export interface UnsentComment {
   readonly text: string
   /** Puts the caret back into its field, if there is one. */
   resume?(): void
+  /** As by the button beside its field, if there is one. */
+  send?(): Promise<void>
   /** What is kept of it for after a crash. */
   readonly draft?: WrittenDraft
 }

@@ -308,6 +308,33 @@ test('what was written outlives its panel, and the start of another answer', asy
   await expect.poll(() => fieldsIn()).toEqual(['new'])
 })
 
+test('Escape throws nothing away, and whoever is done sends all that was written', async () => {
+  const sent: unknown[] = []
+  let drafts: CommentDrafts
+  const events = {
+    onAdd: (text: string, parentId?: string) => sent.push([text, parentId]),
+    onUpdate: (item: CommentItem, text: string) => sent.push([text, item.id]),
+  }
+  const editor = defineComponent(() => {
+    drafts = provideCommentDrafts()
+    return () => h(UiCommentsEditor, { items, cancelable: true, ...events })
+  })
+  view = mount(editor, { attachTo: document.body })
+  find('textarea').focus()
+  await userEvent.keyboard('new{Escape}')
+  find('[data-comment-id="b"] button', 'Reply').click()
+  await expect.poll(() => document.activeElement?.matches('[data-comment-id="b"] textarea')).toBe(true)
+  await userEvent.keyboard('answer{Escape}')
+  expect(document.activeElement?.matches('[data-comment-id="b"]')).toBe(true)
+  expect(fieldsIn()).toEqual(['new', 'answer'])
+  for (const { send } of drafts!.unsent()) await send!()
+  expect(sent).toEqual([
+    ['new', undefined],
+    ['answer', 'b'],
+  ])
+  await expect.poll(() => fieldsIn()).toEqual([''])
+})
+
 test('what was begun is there again after a while in which nothing could be written', async () => {
   const panel = show({})
   find('textarea').focus()
