@@ -409,6 +409,19 @@ test.each([
   },
 )
 
+test('a new column beside numbered rows leaves their numbers as they are', () => {
+  const kernel = open()
+  const { id: tableId, rows } = tableOf(kernel)
+  const blockIds = rows.map(({ cells }) => cells[0]!.blocks[0]!.id)
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
+  run(kernel, { type: 'paragraph.list', blockIds, action: 'apply', definition })
+  run(kernel, { type: 'table.column.insert', tableId, columnIndex: 1 })
+  const markers = tableOf(kernel).rows.map(({ cells }) =>
+    cells.slice(0, 2).map(({ blocks }) => (blocks[0] as ParagraphBlock).numbering?.marker),
+  )
+  expect(markers).toEqual(['1.', '2.', '3.'].map((marker) => [marker, undefined]))
+})
+
 test.each([
   [0, ['table', 'two', 'more']],
   [3, ['two', 'table', 'more']],

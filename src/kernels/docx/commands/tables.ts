@@ -40,6 +40,7 @@ import { textWidthAt } from '../edit/text-width'
 import { changeGrid, trackedLooks } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
+import { leaveList } from './lists'
 import { withWrittenFormats } from './paragraphs'
 
 const refuse = (message: string): never => {
@@ -148,7 +149,10 @@ function cellLike(edit: DocumentEdit, cell: TableCell, text = '', isBeside = fal
   const { width, style, borders, shading, verticalAlign, hideMark } = cell
   const like = firstParagraph(cell)
   const look = isBeside && like ? lookOfLetters(like) : {}
-  const blocks = cellBlocks(edit, text, like).map((paragraph) =>
+  /** One more number in each row would change those that follow. */
+  const isCounted = isBeside && like?.numbering !== undefined && like.numbering.format !== 'bullet'
+  const made = cellBlocks(edit, text, like)
+  const blocks = (isCounted ? made.map((paragraph) => leaveList(edit, paragraph)) : made).map((paragraph) =>
     isEqual(look, {})
       ? paragraph
       : { ...paragraph, __paragraphMarkFormat: { ...paragraph.__paragraphMarkFormat, ...look } },
