@@ -976,13 +976,16 @@ test('a line to somebody who stands nearly level with a shape has no step', () =
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 60 140 L 200 140')
 })
 
-test('a line turns off before a shape rather than run right above it', () => {
+test.each([
+  ['that stands there', 130],
+  ['that is moved there', 330],
+])('a line turns off before a shape %s rather than run right above it', (_name, top) => {
   const drawing = open()
   const { id: pageId } = drawing.page
   const places = [
     [100, 100, 100, 50],
     [500, 60, 100, 50],
-    [320, 130, 120, 50],
+    [320, top, 120, 50],
   ] as const
   for (const [index, [x, y, width, height]] of places.entries()) {
     const look = { id: `step-${index}`, kind: 'shape', shapeType: 'rect', fill: '#FFFFFF', zIndex: index }
@@ -991,9 +994,10 @@ test('a line turns off before a shape rather than run right above it', () => {
   }
   const element = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -2 }
   drawing.apply({ type: 'element.add', pageId, element })
+  const { id } = drawing.page.elements[2]!
+  drawing.apply({ type: 'elements.move', pageId, elementIds: [id], dx: 0, dy: 130 - top })
   const { path } = lineOf(drawing.page) as VsdxConnector
-  const [, turn] = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x]) => Number(x))
-  expect(turn).toBeLessThan(320 - 8)
+  expect(Number(/L ([\d.]+)/.exec(path)![1])).toBeLessThan(320 - 8)
 })
 
 test('connectors leave a wave downwards, not sideways through the shape', () => {

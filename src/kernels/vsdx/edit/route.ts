@@ -522,7 +522,7 @@ export function pastMovedShapes(
   const bounds = pathBounds(parsePathData(line.path))
   if (!bounds) return line
   const { left, top, right, bottom } = bounds
-  const way = withBorder({ x: left, y: top, width: right - left, height: bottom - top })
+  const way = withBorder({ x: left, y: top, width: right - left, height: bottom - top }, NEAR_BORDER)
   // What an end stands on can't be passed.
   const isInTheWay = (box?: Box) => box && isTouching(box, way) && !held.some((one) => isTouching(box, one))
   const corners = cornersOf(line.path)
@@ -536,7 +536,10 @@ export function pastMovedShapes(
   // It may have been moved beside a line that went elsewhere since.
   const isOwnWay = (other: VsdxConnector) => isSame(other, FARTHEST_BESIDE + 0.5)
   const isMet = ({ to }: Moves['moved'][number]) =>
-    to && (runsThrough(corners, to) || endsRunThrough(corners, withBorder(to)))
+    to &&
+    (runsThrough(corners, to) ||
+      endsRunThrough(corners, withBorder(to)) ||
+      endsOfWay(corners).some((piece) => borderAt(piece, [to]) !== undefined))
   const isFree = !near.some(isMet) && isOwnWay(among([]))
   const covers = (box?: Box) => box && runsThrough(corners, box)
   const isCovered = near.some(({ from, to, isCrossed }) => !isCrossed && covers(to) && !covers(from))
