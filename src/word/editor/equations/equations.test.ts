@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ref } from 'vue'
-import { createMathRoot } from '@/text/equations'
+import { createMathRoot, serializeMathLinear } from '@/text/equations'
 import { createBlankDocument, createParagraph, type DocxCommand, type EquationNode } from '@/word/model'
 import { useDocxEquations } from './equations'
 
@@ -26,4 +26,24 @@ test.each([
   handleMathEdit('m', { type: 'enter' })
   expect(snapshot.value.selection).toMatchObject({ kind: 'text', focus: place(1) })
   expect(changed.map(({ type }) => type)).toEqual(expected)
+})
+
+test('selected words become the equation, as if they had been typed in it', () => {
+  const document = { ...createBlankDocument('Report'), blocks: [createParagraph('p', 'Then v=s/t.')] }
+  const place = (offset: number) => ({ blockId: 'p', offset })
+  const snapshot = ref({ document, selection: { anchor: place(10), focus: place(5) } })
+  let changed: readonly DocxCommand[] = []
+  const { insertEmptyEquation } = useDocxEquations({
+    snapshot,
+    props: {},
+    readonlySurface: ref(false),
+    applyChanges: (commands: readonly DocxCommand[]) => void (changed = commands),
+    focusDocument: () => {},
+  } as never)
+  insertEmptyEquation()
+  const [removal, insertion] = changed
+  expect(removal).toEqual({ type: 'text.delete', range: { anchor: place(5), focus: place(10) } })
+  const root = (insertion as { input: { root: ReturnType<typeof createMathRoot> } }).input.root
+  expect([(insertion as { at: object }).at, serializeMathLinear(root)]).toEqual([place(5), 'v=s/t'])
+  expect(root.children.at(-1)!.kind).toBe('fraction')
 })

@@ -29,8 +29,11 @@ import {
   type EquationInput,
   type EquationNode,
   findInlineNode,
+  findParagraph,
   inlineLength,
   isStruckOut,
+  paragraphText,
+  type TextRange,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { selectedMatrix } from './matrix'
@@ -52,7 +55,7 @@ export interface DocxEquations {
   /** Writes what the dialog holds. */
   submitEquation(draft: Required<MathEquationDraft>, isTextChanged: boolean): void
   insertEquation(text: string, syntax: MathSyntax): void
-  /** An empty equation with the caret in it. */
+  /** One with the caret in it: of the selected words, as if they had been typed there, or an empty one. */
   insertEmptyEquation(): void
   applyEquationTemplate(template: EquationTemplate): void
   setEquationDisplay(display: boolean): void
@@ -149,13 +152,27 @@ export function useDocxEquations(
     const isLast = selection.focus.offset === inlineLength(place.paragraph.children)
     if (isLast) editor.applyChange({ type: 'paragraph.split', at: selection.focus })
   }
-  /** Answers the new equation's id. */
-  function insert(input: EquationInput, display = false): string | undefined {
+  /** Answers the new equation's id. `instead`: the words that it takes the place of. */
+  function insert(input: EquationInput, display = false, instead?: TextRange): string | undefined {
     const { selection } = editor.snapshot.value
     if (!selection || editor.readonlySurface.value) return undefined
-    const written = editor.applyChange({ type: 'math.insert', at: selection.anchor, input, display })
+    const written = editor.applyChanges([
+      ...(instead ? [{ type: 'text.delete' as const, range: instead }] : []),
+      { type: 'math.insert', at: instead?.anchor ?? selection.anchor, input, display },
+    ])
     const { document } = editor.snapshot.value
     return written?.affectedNodeIds.find((id) => findInlineNode(document, id)?.node.type === 'math')
+  }
+
+  /** Selected text within a line that an equation can hold. */
+  function selectedWords(): { readonly text: string; readonly range: TextRange } | undefined {
+    const { document, selection } = editor.snapshot.value
+    if (!selection || (selection.kind ?? 'text') !== 'text') return undefined
+    const [anchor, focus] = [selection.anchor, selection.focus].toSorted((a, b) => a.offset - b.offset)
+    const paragraph = anchor!.blockId === focus!.blockId && findParagraph(document, anchor!.blockId)
+    const text = paragraph ? paragraphText(paragraph).slice(anchor!.offset, focus!.offset) : ''
+    const isPlain = text.trim() !== '' && !/[\n\t\uFFFC]/.test(text)
+    return isPlain ? { text, range: { anchor: anchor!, focus: focus! } } : undefined
   }
 
   return {
@@ -188,8 +205,10 @@ export function useDocxEquations(
       insert(linear(text, syntax))
     },
     insertEmptyEquation() {
-      const id = insert({ kind: 'ast', root: createMathRoot([]) })
-      if (id !== undefined) placeCaret(id, { slot: [], at: 0 })
+      const words = selectedWords()
+      const { root, caret } = typedEquation(words?.text ?? '')
+      const id = insert({ kind: 'ast', root }, false, words?.range)
+      if (id !== undefined) placeCaret(id, caret)
       editor.focusDocument()
     },
     applyEquationTemplate(template) {
@@ -257,6 +276,12 @@ export function useDocxEquations(
       if (place) placeCaret(mathId, place)
     },
   }
+}
+
+function typedEquation(text: string): MathEdit {
+  let edit: MathEdit = { root: createMathRoot([]), caret: { slot: [], at: 0 } }
+  for (const sign of text.trim()) edit = editOf(edit.root, edit.caret, { type: 'insert', text: sign })
+  return text ? finishTypedMath(edit.root, edit.caret) : edit
 }
 
 function editOf(tree: MathAst, caret: MathCaret, operation: MathOperation): MathEdit {
