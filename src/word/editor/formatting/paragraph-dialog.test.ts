@@ -20,6 +20,13 @@ test.each<[string, SelectionFormat, Partial<ParagraphDraft>, object]>([
   ],
   ['an indent in centimetres', {}, { leftIndent: '1,27 cm' }, { leftIndentPt: 36 }],
   ['the left side for Arabic text', { rightToLeft: true }, { alignment: 'left' }, { alignment: 'left' }],
+  ['what stands on the left of Arabic text', { rightToLeft: true }, { leftIndent: '9' }, { rightIndentPt: 9 }],
+  [
+    'a stop at which Arabic text begins on the left',
+    { rightToLeft: true },
+    { tabStops: [{ positionPt: 450, alignment: 'left' }] },
+    { tabStops: [{ positionPt: 450, alignment: 'right' }] },
+  ],
   ['nothing', { __firstLineIndentChars: 2, lineHeightRule: { rule: 'atLeast', pt: 12 } }, {}, {}],
 ])('the paragraph dialog writes %s', (_, current, typed, written) => {
   const opened = paragraphDraftOf(current)

@@ -44,18 +44,29 @@ const MOST_POINTS = 1584
 const MOST_CHARACTERS = 40
 const MOST_LINES = 10
 
+const OTHER_SIDE: Readonly<Record<string, TabStop['alignment']>> = { left: 'right', right: 'left', end: 'left' }
+
+/** Records of lines from right to left say "left" where these begin; people say what they see. */
+const seenStops = (stops: readonly TabStop[], { rightToLeft }: SelectionFormat): readonly TabStop[] =>
+  rightToLeft ? stops.map((stop) => ({ ...stop, alignment: OTHER_SIDE[stop.alignment] ?? stop.alignment })) : stops
+
+/** The fields of the indents that people see on the left and on the right. */
+const seenIndents = ({ rightToLeft }: SelectionFormat) =>
+  rightToLeft ? (['rightIndentPt', 'leftIndentPt'] as const) : (['leftIndentPt', 'rightIndentPt'] as const)
+
 /** What stands in the dialog for a format. `unit` is that of indents where there is none yet. */
 export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt'): ParagraphDraft {
   const shown = (value = 0) => String(Math.round(value * 100) / 100)
   const { lineHeightRule: rule, __firstLineIndentChars: characters, firstLineIndentPt } = format
+  const [left, right] = seenIndents(format)
   return {
     lineSpacing: shown(rule?.pt ?? format.lineSpacing ?? 1.15),
     lineUnit: rule?.rule ?? 'multiple',
     firstLineUnit: characters ? 'characters' : firstLineIndentPt ? 'pt' : unit,
     spaceBefore: shown(format.spaceBeforePt),
     spaceAfter: shown(format.spaceAfterPt),
-    leftIndent: shown(format.leftIndentPt),
-    rightIndent: shown(format.rightIndentPt),
+    leftIndent: shown(format[left]),
+    rightIndent: shown(format[right]),
     firstLineIndent: shown(characters || firstLineIndentPt),
     alignment: format.alignment ?? (format.rightToLeft ? 'right' : 'left'),
     border: format.borderPreset ?? 'none',
@@ -65,7 +76,7 @@ export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt
     pageBreakBefore: format.pageBreakBefore === true,
     listType: format.listType ?? 'none',
     listLevel: String(format.listLevel ?? 0),
-    tabStops: format.tabStops ?? [],
+    tabStops: seenStops(format.tabStops ?? [], format),
   }
 }
 
@@ -119,13 +130,14 @@ export function paragraphDialogFormat(
     // Programs that know no characters take the points.
     return { firstLineIndentPt: characters * (current.fontSizePt ?? 12), __firstLineIndentChars: characters }
   }
+  const [left, right] = seenIndents(current)
   const whole: { readonly [Field in keyof ParagraphDraft]: () => ParagraphPatch } = {
     lineSpacing: lineHeight,
     lineUnit: lineHeight,
     spaceBefore: () => ({ spaceBeforePt: space(draft.spaceBefore, current.spaceBeforePt) }),
     spaceAfter: () => ({ spaceAfterPt: space(draft.spaceAfter, current.spaceAfterPt) }),
-    leftIndent: () => ({ leftIndentPt: indent(draft.leftIndent, current.leftIndentPt) }),
-    rightIndent: () => ({ rightIndentPt: indent(draft.rightIndent, current.rightIndentPt) }),
+    leftIndent: () => ({ [left]: indent(draft.leftIndent, current[left]) }),
+    rightIndent: () => ({ [right]: indent(draft.rightIndent, current[right]) }),
     firstLineIndent: firstLine,
     firstLineUnit: firstLine,
     alignment: () => ({ alignment: draft.alignment }),
@@ -139,7 +151,7 @@ export function paragraphDialogFormat(
     }),
     listLevel: () =>
       draft.listType === 'none' ? {} : { listLevel: Math.round(read(draft.listLevel, current.listLevel ?? 0, 0, 8)) },
-    tabStops: () => ({ tabStops: [...draft.tabStops, ...removedTabStops(draft, opened)] }),
+    tabStops: () => ({ tabStops: [...seenStops(draft.tabStops, current), ...removedTabStops(draft, opened)] }),
   }
   const changed = (Object.keys(whole) as (keyof ParagraphDraft)[]).filter((field) => draft[field] !== opened[field])
   return Object.assign({}, ...changed.map((field) => whole[field]())) as ParagraphPatch
