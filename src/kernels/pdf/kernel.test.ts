@@ -180,7 +180,7 @@ describe('forms', () => {
     expect(fields.map(({ value }: { value: unknown }) => value)).toEqual(['3.5', '42,50', '148.75', '191.25', 'old'])
   })
 
-  it('shows no secret that was typed into a field for passwords', () => {
+  it('neither shows nor keeps a secret that was typed into a field for passwords', () => {
     const { ask, save } = openPdf(
       pdfOf([
         '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
@@ -194,6 +194,7 @@ describe('forms', () => {
     const pin = file.dict(file.list(pages[0]!.dict.raw('Annots'))[0])!
     const look = latin1((file.get(file.dict(pin.raw('AP'))!.raw('N')) as PdfStream).data)
     expect(look).toContain('<2a2a2a2a> Tj')
+    expect(pin.has('V')).toBe(false)
   })
 
   it('draws all fields where a form asks other programs to, so that none leaves out what it has no font for', () => {

@@ -133,8 +133,10 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
       let { value } = edit as { value: string | readonly string[] }
       if (typeof value === 'string' && !(field.flags & FLAG.multiline)) value = value.replaceAll(/\s*[\r\n]+\s*/g, ' ')
       const chosen = typeof value === 'string' ? [value] : value
+      // Whoever gets the file could read it there.
+      const isSecret = field.type === 'text' && (field.flags & FLAG.password) !== 0
       const changes: Record<string, PdfValue | undefined> = {
-        V: typeof value === 'string' ? textString(value) : value.map(textString),
+        V: isSecret ? undefined : typeof value === 'string' ? textString(value) : value.map(textString),
         RV: undefined,
       }
       if (field.type === 'choice') {
