@@ -127,6 +127,9 @@ export function fillDigitPlaceholders(digits: string, placeholders: string, sepa
   return texts.map((_, index) => (index === 0 ? ' '.repeat(blanks) + grouped : ''))
 }
 
+/** A number as people type it into a field, with a comma or a point. `NaN` for what is none; 0 for nothing. */
+export const typedDecimal = (text: string): number => Number(withUsualDigits(text).replace(',', '.'))
+
 /** A number or date by the usual signs: input methods of East Asia type wide ones, Arabic and Persian keyboards their own. */
 export function withUsualDigits(text: string, decimalSeparator = '.', groupSeparator = ','): string {
   const arabic: Readonly<Record<string, string>> = { '٪': '%', '٫': decimalSeparator, '٬': groupSeparator }

@@ -1,7 +1,7 @@
 export { completeFormatCode } from './complete-code'
 export { type CalendarDate, dateFromSerial, ENGLISH_MONTHS, serialFromDate } from './dates'
 export { stepFormatDecimals, withTwoDecimals } from './decimal-places'
-export { fillDigitPlaceholders, fixedDecimals, withUsualDigits } from './digits'
+export { fillDigitPlaceholders, fixedDecimals, typedDecimal, withUsualDigits } from './digits'
 export { type CellValue, formatCellValue, type FormattedValue, formatSpreadsheetValue } from './format'
 export { formatGeneralNumber } from './general'
 export {

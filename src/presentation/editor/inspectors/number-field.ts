@@ -1,8 +1,9 @@
+import { typedDecimal } from '@/text/numbers'
+
 /** The number that somebody typed, within its limits; nothing for what isn't one. */
 export function numberIn(text: string, { min = -Infinity, max = Infinity } = {}): number | undefined {
-  const typed = text.trim().replace(',', '.')
-  const value = Number(typed)
-  return typed === '' || !Number.isFinite(value) ? undefined : Math.min(max, Math.max(min, value))
+  const value = typedDecimal(text)
+  return text.trim() === '' || !Number.isFinite(value) ? undefined : Math.min(max, Math.max(min, value))
 }
 
 const CENTIMETRE = 96 / 2.54

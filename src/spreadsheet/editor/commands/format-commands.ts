@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { currencyOf, stepFormatDecimals, withUsualDigits } from '@/text/numbers'
+import { currencyOf, stepFormatDecimals, typedDecimal } from '@/text/numbers'
 import {
   cellAt,
   type CellFont,
@@ -296,7 +296,7 @@ export function useFormatCommands(
     },
     setFont: (patch) => apply({ font: patch }),
     setTypedFontSize(text) {
-      const size = Math.round(Number(withUsualDigits(text.trim()).replace(',', '.') || NaN) * 10) / 10
+      const size = Math.round((typedDecimal(text) || NaN) * 10) / 10
       if (!(size >= 1 && size <= 409)) return false
       apply({ font: { size } })
       return true

@@ -19,6 +19,12 @@ test.each<[string, SelectionFormat, Partial<ParagraphDraft>, object]>([
     { firstLineIndentPt: 32, __firstLineIndentChars: 2 },
   ],
   ['an indent in centimetres', {}, { leftIndent: '1,27 cm' }, { leftIndentPt: 36 }],
+  [
+    'what an input method gives',
+    {},
+    { leftIndent: '３６', lineSpacing: '１．５' },
+    { leftIndentPt: 36, lineSpacing: 1.5 },
+  ],
   ['the left side for Arabic text', { rightToLeft: true }, { alignment: 'left' }, { alignment: 'left' }],
   ['what stands on the left of Arabic text', { rightToLeft: true }, { leftIndent: '9' }, { rightIndentPt: 9 }],
   [

@@ -1,4 +1,5 @@
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import { typedDecimal } from '@/text/numbers'
 import { colorCss, type TabStop } from '@/word/model'
 import { LENGTH_UNITS, typedLength } from '../sections/page-lengths'
 import type { ParagraphPatch, SelectionFormat } from './paragraph-formatting'
@@ -82,7 +83,7 @@ export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt
 
 /** A number as typed, within its range; the current value where nothing can be read. */
 function read(text: string, current: number, least: number, most: number): number {
-  const value = text.trim() === '' ? Number.NaN : Number(text.replace(',', '.'))
+  const value = text.trim() === '' ? Number.NaN : typedDecimal(text)
   return Math.min(most, Math.max(least, Number.isFinite(value) ? value : current))
 }
 

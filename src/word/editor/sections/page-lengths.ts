@@ -1,4 +1,5 @@
 import { ref, type Ref } from 'vue'
+import { typedDecimal, withUsualDigits } from '@/text/numbers'
 import type { WordSection } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { DEFAULT_PAGE } from './page-presets'
@@ -35,9 +36,9 @@ const UNIT_NAMES: { readonly [name: string]: LengthUnit } = { '"': 'in', 厘米:
 
 /** The pixels of a length as people type it: in the unit of its field, or in one that they name behind the number. */
 export function typedLength(text: string, unit: LengthUnit): number | undefined {
-  const [, number = '', name = ''] = /^([-+]?[\d.,]+)\s*(\D*)$/.exec(text.trim()) ?? []
+  const [, number = '', name = ''] = /^([-+]?[\d.,]+)\s*(\D*)$/.exec(withUsualDigits(text.trim())) ?? []
   const own = name === '' ? unit : (UNIT_NAMES[name] ?? (name.toLowerCase() as LengthUnit))
-  const pixels = Number(number.replace(',', '.')) * LENGTH_UNITS[own]
+  const pixels = typedDecimal(number) * LENGTH_UNITS[own]
   return number && Number.isFinite(pixels) ? pixels : undefined
 }
 

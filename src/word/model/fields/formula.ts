@@ -1,4 +1,4 @@
-import { fixedDecimals } from '@/text/numbers'
+import { fixedDecimals, withUsualDigits } from '@/text/numbers'
 import type { FieldNode } from '../records/inline'
 
 /*
@@ -63,7 +63,8 @@ function decimalIn(digits: string, usual: DecimalSign): DecimalSign {
 }
 
 /** The number that a cell consists of, with its currency or unit; nothing for words. */
-export function numberOf(text: string, decimal: DecimalSign): number | undefined {
+export function numberOf(written: string, decimal: DecimalSign): number | undefined {
+  const text = withUsualDigits(written, decimal, other(decimal))
   const found = NUMBER.exec(text)
   if (!found) return undefined
   const before = text.slice(0, found.index)

@@ -1,3 +1,5 @@
+import { typedDecimal } from '@/text/numbers'
+
 const INCH = 96
 
 export const inches = (pixels: number): number => Math.round((pixels / INCH) * 1000) / 1000
@@ -8,9 +10,8 @@ export const pixelsFromPoints = (typed: number): number => typed / 0.75
 
 /** The number that somebody typed, within its limits; nothing for what isn't one. */
 export function numberIn(text: string, { min = -Infinity, max = Infinity } = {}): number | undefined {
-  const typed = text.trim().replace(',', '.')
-  const value = Number(typed)
-  return typed === '' || !Number.isFinite(value) ? undefined : Math.min(max, Math.max(min, value))
+  const value = typedDecimal(text)
+  return text.trim() === '' || !Number.isFinite(value) ? undefined : Math.min(max, Math.max(min, value))
 }
 
 /** Inches that somebody typed, in pixels. */
