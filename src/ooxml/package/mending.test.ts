@@ -48,9 +48,11 @@ test.each<[what: string, changes: Record<string, string>, part: string]>([
 test('what is left of a cut off part has all its prefixes, and nothing leads to a part that is missing', () => {
   const text = '<w:document xmlns:own="urn:own"><w:body><w:p own:a="1" other:b="2"/></w:body></w:document>'
   const list = PARTS['_rels/.rels']!.replace('</', '<Relationship Id="rId2" Type="urn:x/app" Target="app.xml"/></')
-  const { bytes, parts } = mendPackage(packed({ 'word/document.xml': text.slice(0, -4), '_rels/.rels': list }))!
+  const changes = { 'word/document.xml': text.slice(0, -4), '_rels/.rels': list, '_rels/app.xml.rels': list }
+  const { bytes, parts } = mendPackage(packed(changes))!
   expect(parts).toEqual(['word/document.xml', 'app.xml'])
   const file = new OpenXmlPackage(bytes)
+  expect(file.get('_rels/app.xml.rels')).toBeUndefined()
   expect(file.loadRelationships(null)).toHaveLength(1)
   const xmlns = `xmlns:w="${OFFICE}/wordprocessingml/2006/main" xmlns:other="urn:unknown:other"`
   expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))

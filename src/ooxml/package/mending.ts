@@ -114,6 +114,10 @@ function forgetMissingParts(editor: PackageEditor): readonly string[] {
   const missing: string[] = []
   for (const list of editor.paths(/\.rels$/i)) {
     const source = sourcePartPathForRelationshipPart(list) ?? null
+    if (source !== null && !editor.has(source)) {
+      editor.remove(source)
+      continue
+    }
     for (const { id, isExternal, partPath, target } of editor.relationships(source)) {
       if (isExternal || partPath !== undefined) continue
       missing.push(target)
