@@ -824,6 +824,18 @@ test('scenarios go on being about the same items when these are sorted', () => {
   expect(cellsOf(workbook)).toEqual({ A1: 'Food', B1: 70, A2: 'Rent', B2: 50 })
 })
 
+test('names that say what their row says stay with it when rows are sorted', () => {
+  const list = { A1: 'Fee a month', B1: 285, A2: 'Children', B2: 64, C2: 1 }
+  const workbook = workbookOf({ ...list, E1: '=Fee_a_month', E2: '=SUM(children)', E3: '=First' })
+  const define = (name: string, address: string) =>
+    ({ type: 'name.define', name, formula: `=Sheet1!${address}` }) as const
+  change(workbook, define('Fee_a_month', '$B$1'), define('Children', '$B$2:$C$2'), define('First', '$B$1'))
+  change(workbook, { type: 'range.sort', sheet, range: 'A1:C2', keys: [{ column: 0, direction: 'ascending' }] })
+  expect(valuesOf(workbook)).toMatchObject({ A1: 'Children', E1: 285, E2: 65, E3: 64 })
+  workbook.undo()
+  expect(valuesOf(workbook)).toMatchObject({ A1: 'Fee a month', E1: 285, E2: 65, E3: 285 })
+})
+
 test('the headings of a table stay above its sorted rows, whoever forgets them', () => {
   const workbook = workbookOf({ A1: 'Day', A2: 3, A3: 1 })
   change(workbook, { type: 'table.create', sheet, range: 'A1:A3' })

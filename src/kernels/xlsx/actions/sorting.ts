@@ -393,6 +393,7 @@ function* moveRows(
   yield* keepOthers(context, key, area, sources, readers, reach)
   yield* followRows(context, context.workbook.edit(key), area.top, sources)
   moveComments(context, key, area, sources)
+  moveNames(context, key, area, sources)
   context.workbook.dirty.addArea(key, area)
   return count
 }
@@ -496,4 +497,33 @@ function moveComments(context: ActionContext, key: number, area: Area, sources: 
     return values.length ? [{ ...scenario, values: Object.fromEntries(values) }] : []
   })
   context.set(sheet, { scenarios: followed.length ? followed : undefined })
+}
+
+/**
+ * Names that say what their row says, such as Fee_a_month beside "Fee a month", go on being about that row. Others may mean
+ * the place, such as the first one of a list.
+ */
+function moveNames(context: ActionContext, key: number, area: Area, sources: Int32Array): void {
+  const { workbook, engine } = context
+  const { cells } = workbook.sheet(key)!
+  const right = Math.min(area.right, cells.usedArea()?.right ?? area.left)
+  const place = { sheet: key, row: 0, column: 0 }
+  const lettersOf = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{M}\p{N}]/gu, '')
+  const { names } = workbook.content
+  const moved = names.map((one) => {
+    const [read, ...others] = engine.references(one.source, place) ?? []
+    if (!read || others.length || read.sheet !== key || read.top !== read.bottom) return one
+    if (!contains(area, read.top, read.left) || read.right > area.right) return one
+    const row = area.top + sources.indexOf(read.top)
+    if (row < area.top || row === read.top) return one
+    const called = lettersOf(one.name)
+    for (let column = area.left; column <= right; column++) {
+      const label = column >= read.left && column <= read.right ? null : cells.value(row, column)
+      if (typeof label !== 'string' || lettersOf(label) !== called) continue
+      const change = { type: 'move', source: read, target: { sheet: key, row, column: read.left } } as const
+      return { ...one, source: engine.adjustSource(one.source, place, change).formula }
+    }
+    return one
+  })
+  if (moved.some((one, index) => one !== names[index])) workbook.change({ names: moved })
 }
