@@ -170,6 +170,19 @@ test('copies of what stands at the edge of a page don’t hang over it', async (
   ])
 })
 
+test('a subprocess from another drawing doesn’t open a page that happens to have the same number', async () => {
+  const { elements, pages } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  const clipboardData = new DataTransfer()
+  const hyperlink = { targetPageId: pages()[0]!.id, description: 'Repair in detail' }
+  clipboardData.setData(VSDX_ELEMENTS_MIME_TYPE, JSON.stringify([{ ...elements()[0]!, id: 'elsewhere', hyperlink }]))
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(event)
+  await expect.poll(() => elements().length).toBe(2)
+  expect(elements().map((one) => one.hyperlink)).toEqual([undefined, undefined])
+})
+
 test('"Connector" stays chosen when it is pressed again for the next line', async () => {
   await open()
   await button('Connector').click()

@@ -129,6 +129,14 @@ function ownElements(payload: string | undefined): VsdxElement[] | undefined {
   }
 }
 
+/** Pages are known by numbers, which mean others in another drawing. */
+function withoutPageLinks<T extends VsdxElement>(element: T): T {
+  const { hyperlink, ...rest } = element
+  const unlinked = hyperlink?.targetPageId === undefined ? element : (rest as T)
+  if (unlinked.kind !== 'shape' || !unlinked.children) return unlinked
+  return { ...unlinked, children: unlinked.children.map(withoutPageLinks) }
+}
+
 function lettersOf({ plainText, html }: ClipboardReadResult): DataTransfer {
   const data = new DataTransfer()
   data.setData('text/plain', plainText)
@@ -363,13 +371,14 @@ export function useDrawingClipboard(
   }
 
   function placeOwn(
-    copied: readonly VsdxElement[],
+    given: readonly VsdxElement[],
     payload: string,
     at: PastePlace | undefined,
     drawing?: string,
   ): readonly string[] {
     const { value: page } = editor.page
     const fromPage = payload === own && source?.session === editor.session.value ? source?.pageId : undefined
+    const copied = fromPage === undefined ? given.map(withoutPageLinks) : given
     const [only, another] = copied
     const [chosen, more] = editor.selection.elements.value
     const row =
