@@ -1076,6 +1076,21 @@ test('a total that leaves out the last row of a list is no reason to change it b
   expect(() => sort(0)).toThrow('B5 adds up only some of the rows that would move')
 })
 
+test('headings that somebody would sort into their list would leave one of its rows out of the total', () => {
+  const workbook = workbookOf({ A1: 'Site', B1: 'Cost', A2: 'York', B2: 2, A3: 'Hull', B3: 1, B4: '=SUM(B2:B3)' })
+  const sort = (hasHeader: boolean) =>
+    change(workbook, {
+      type: 'range.sort',
+      sheet,
+      range: 'A1:B3',
+      keys: [{ column: 1, direction: 'ascending' }],
+      hasHeader,
+    })
+  expect(() => sort(false)).toThrow('B4 adds up only some of the rows that would move')
+  sort(true)
+  expect(valuesOf(workbook)).toMatchObject({ A1: 'Site', A2: 'Hull', B4: 3 })
+})
+
 describe('what is typed between a list and its total', () => {
   const list = { A1: 'Site', B1: 'Cost', A2: 'Hull', B2: 1, A3: 'York', B3: 2 }
   test.each([

@@ -206,7 +206,7 @@ function refuseTotals({ engine, workbook }: ActionContext, { key, cells }: Sheet
   })
 }
 
-/** A total right below that leaves out the last rows would add up other ones afterwards. */
+/** A total right below that leaves out the first or last rows, such as headings, would add up other ones afterwards. */
 function refuseShortTotals(
   { engine, workbook }: ActionContext,
   { key, cells }: Sheet,
@@ -220,10 +220,11 @@ function refuseShortTotals(
     if (formula <= 0 || !TOTAL.test(workbook.formulas.get(formula).source)) return
     const [read, ...more] = engine.precedents({ sheet: key, row, column })
     if (!read || more.length || read.sheet !== key || read.left !== column || read.right !== column) return
-    if (read.top > area.top || read.bottom >= area.bottom || read.bottom < area.bottom - WIDEST_GAP) return
+    if (read.top > area.top + WIDEST_GAP || read.bottom < area.bottom - WIDEST_GAP) return
+    const isRead = (place: number) => place >= read.top && place <= read.bottom
     const isOther = rows.some((place, index) => {
       const source = rows[order[index]!]!
-      return place > read.bottom && source <= read.bottom && cells.value(place, column) !== cells.value(source, column)
+      return !isRead(place) && isRead(source) && cells.value(place, column) !== cells.value(source, column)
     })
     if (isOther) throw new Error(`${cellName(row, column)} adds up only some of the rows that would move`)
   })
