@@ -231,7 +231,7 @@ test.each([
     const list = asked(query)
     return query.includes('coarse') ? Object.defineProperty(list, 'matches', { value: matches }) : list
   })
-  onTestFinished(() => vi.restoreAllMocks())
+  onTestFinished(() => void vi.restoreAllMocks())
   mount(UiRibbonPopover, {
     attachTo: document.body,
     props: { label: 'Shapes', modelValue: true },
