@@ -1466,6 +1466,18 @@ test('whole paragraphs stay apart from the one that they are pasted before', asy
   await expect.poll(texts).toEqual(['two', 'three', 'A', '', 'b', 'one', 'two', 'three'])
 })
 
+test('headings pasted before words with a picture beside them stay headings, and the picture stays with its words', async () => {
+  const [words] = paragraphs('one')
+  const photo = { id: 'photo', type: 'inlinePicture', wrap: 'square', widthPx: 20, heightPx: 20 } as InlineNode
+  const { caret, controller, host, texts } = await mountCanvas([{ ...words!, children: [photo, ...words!.children] }])
+  await caret('p0', 1)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<h1>A</h1><p>b</p>')
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(texts).toEqual(['A', 'b', '\uFFFCone'])
+  expect(controller.getDocument().blocks[0]).toMatchObject({ styleId: 'Heading1' })
+})
+
 test('text from the web keeps its look until only its letters are wanted', async () => {
   const { caret, controller, host, texts } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 1, 2)

@@ -74,7 +74,7 @@ import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { offGrid } from './line-grid'
 import { matchingFragment, matchingParagraphs, withOwnEmphasis } from './matching-format'
-import { besideOriginals, newObjects } from './pasted-objects'
+import { beforeObjects, besideOriginals, newObjects } from './pasted-objects'
 import { loadFontsOfTables, withFittingTables } from './pasted-tables'
 import { objectRoomAt, withFittingObjects } from './text-room'
 import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
@@ -326,7 +326,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const hasTable = copied ? copied.fragment.blocks.some(({ type }) => type === 'table') : /<table\b/i.test(html)
     const selection = hasTable ? chosen : overCells(document, chosen)
     const inCells = copied?.fragment.part && selectedCellPoint(document, selection)
-    const at = inCells ?? selectionCollapsePoint(document, selection)
+    const point = selectionCollapsePoint(document, selection)
+    const at = inCells ?? (point && beforeObjects(document, point))
     if (!at) return
 
     // Rows and columns go beside the cell of the caret, also where it stands in a field.

@@ -19,6 +19,7 @@ import type { CanvasPorts } from '../canvas-props'
 import type { ChosenParagraph } from '../selection/chosen-paragraph'
 import { caretAt, type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { buildClipboardPayload } from './clipboard-payload'
+import { beforeObjects } from './pasted-objects'
 
 export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly chosenParagraph: ChosenParagraph
@@ -130,9 +131,10 @@ export function createDragController(ports: DragPorts) {
       }
       if (!drag || props.mode === 'readonly' || !props.document) return
       event.preventDefault()
-      const position = positionAt(event.clientX, event.clientY)
-      if (!position) return
+      const found = positionAt(event.clientX, event.clientY)
+      if (!found) return
       const { range, fragment } = drag
+      const position = fragment.blocks.length > 1 ? beforeObjects(props.document, found) : found
       const commands = (isCopy(event) ? copyDraggedText : moveDraggedText)(props.document, range, fragment, position)
       if (commands) write(intoField(props.document, position, commands, fragment))
     },
