@@ -15,3 +15,9 @@ export const patternOfWords = (words: string): string =>
     .replace(/['\u2018\u2019]/g, apostrophes)
     .replace(/["\u201c\u201d\u201e]/g, quotationMarks)
     .replace(LETTER, (letter) => `${ALEFS.includes(letter) ? `[${ALEFS}]` : letter}[\\p{M}\u0640]*`)
+
+/** What tells whether a text has these words, for lists that one searches; without words, all have them. */
+export function textWith(words: string): (text: string | undefined) => boolean {
+  const pattern = new RegExp(patternOfWords(words.trim()), 'iu')
+  return (text = '') => pattern.test(text)
+}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { patternOfWords } from '.'
+import { patternOfWords, textWith } from '.'
 
 it.each([
   ["it's", 'So it’s done', 'it’s'],
@@ -12,4 +12,12 @@ it.each([
   ['يَقدم', 'يُقدَّم', undefined],
 ])('%s in "%s"', (words, text, found) => {
   expect(new RegExp(patternOfWords(words), 'giu').exec(text)?.[0]).toBe(found)
+})
+
+it('lists show what has the words that one looks for, and all without words', () => {
+  const cities = ['أبوظبي', 'Beirut (a.b)', undefined]
+  const found = (words: string) => cities.map(textWith(words))
+  expect(found('ابو')).toEqual([true, false, false])
+  expect(found(' BEIRUT (A.b ')).toEqual([false, true, false])
+  expect(found(' ')).toEqual([true, true, true])
 })

@@ -1,3 +1,4 @@
+import { textWith } from '@/text/search'
 import type { EditorI18n } from '@/ui/base'
 import { keyOfChinese } from '../../texts'
 import type { DocumentTab } from '../document-tab'
@@ -93,8 +94,8 @@ export function findEntries(
   filter: EntryFilter,
   query: string,
 ): readonly RecentEntry[] {
-  const words = query.trim().toLocaleLowerCase()
-  return entries.filter((entry) => entryFilters[filter](entry) && entry.fileName.toLocaleLowerCase().includes(words))
+  const isFound = textWith(query)
+  return entries.filter((entry) => entryFilters[filter](entry) && isFound(entry.fileName))
 }
 
 /** The name without its ending, which the icon tells already, except for the many kinds of text. */

@@ -1,4 +1,5 @@
 import { computed, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { textWith } from '@/text/search'
 import { yieldToPage } from '@/core/artifacts'
 import { formatCellValue } from '@/text/numbers'
 import {
@@ -234,14 +235,11 @@ export function useFilterState(
       ? `${dateText(date)} ${String(value)} ${months[date.month - 1]} ${formatCellValue(value, SHORT_DATE, locale.value)}`
       : String(value ?? blanks)
   const matching = computed(() => {
-    const wanted = search.value.trim().toLocaleLowerCase()
-    if (!wanted) return options.value
+    if (!search.value.trim()) return options.value
+    const isFound = textWith(search.value)
     const months = Array.from({ length: 12 }, (_, month) => nameOfMonth(month + 1))
     return options.value.filter((option) => {
-      return (
-        saidOf(option, months).toLocaleLowerCase().includes(wanted) ||
-        (option.numberFormat !== undefined && labelOf(option).toLocaleLowerCase().includes(wanted))
-      )
+      return isFound(saidOf(option, months)) || (option.numberFormat !== undefined && isFound(labelOf(option)))
     })
   })
   const isChosen = ({ value }: FilterOption) => {

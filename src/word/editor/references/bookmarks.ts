@@ -1,3 +1,4 @@
+import { textWith } from '@/text/search'
 import { computed, ref, type ComputedRef, type Ref } from 'vue'
 import {
   type BookmarkListing,
@@ -77,11 +78,11 @@ export function filterBookmarks(
   bookmarks: readonly BookmarkListing[],
   { search, filter, sort }: BookmarkView,
 ): readonly BookmarkListing[] {
-  const query = search.trim().toLocaleLowerCase()
+  const isFound = textWith(search)
   const byName = (a: BookmarkListing, b: BookmarkListing) => a.name.localeCompare(b.name)
   return bookmarks
     .filter(({ readOnly }) => filter === 'all' || readOnly === (filter === 'imported'))
-    .filter(({ name, label }) => [name, label].some((text) => text.toLocaleLowerCase().includes(query)))
+    .filter(({ name, label }) => [name, label].some(isFound))
     .sort((a, b) => (sort === 'name' ? byName(a, b) : a.order - b.order || byName(a, b)))
 }
 

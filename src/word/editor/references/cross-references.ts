@@ -1,3 +1,4 @@
+import { textWith } from '@/text/search'
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import {
   boxedCaptionHost,
@@ -145,13 +146,13 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
     ]),
     crossReferenceTargets: computed(() => {
       const { type, search, targetId } = crossReferenceDraft.value
-      const query = search.trim().toLocaleLowerCase()
+      const isFound = textWith(search)
       return targets.value.filter(
         (target) =>
           typeOf(target) === type &&
           // An edited reference may lead to one all the same.
           (!isHidden(target) || target.id === targetId) &&
-          (!query || `${target.label} ${target.bookmarkName ?? ''}`.toLocaleLowerCase().includes(query)),
+          isFound(`${target.label} ${target.bookmarkName ?? ''}`),
       )
     }),
     openCrossReferenceDialog(fieldId) {

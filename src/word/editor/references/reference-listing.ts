@@ -1,3 +1,4 @@
+import { textWith } from '@/text/search'
 import {
   collectReferenceTargets,
   fieldTypeOf,
@@ -72,15 +73,10 @@ export function filterReferences(
   filter: ReferenceFilter,
   search: string,
 ): readonly ReferenceListing[] {
-  const query = search.trim().toLocaleLowerCase()
+  const isFound = textWith(search)
   const passes = ({ listKind, isBroken }: ReferenceListing) =>
     filter === 'all' || (filter === 'broken' ? isBroken : (listKind === undefined) === (filter === 'document'))
   return references.filter(
-    (one) =>
-      passes(one) &&
-      (!query ||
-        [one.preview, one.fieldType, one.source, one.instruction].some((text) =>
-          text?.toLocaleLowerCase().includes(query),
-        )),
+    (one) => passes(one) && [one.preview, one.fieldType, one.source, one.instruction].some(isFound),
   )
 }
