@@ -25,6 +25,7 @@ import {
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
+  beforeObjects,
   behindText,
   besideFilledRow,
   type ClipboardFragment,
@@ -74,7 +75,7 @@ import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { offGrid } from './line-grid'
 import { matchingFragment, matchingParagraphs, withOwnEmphasis } from './matching-format'
-import { beforeObjects, besideOriginals, newObjects } from './pasted-objects'
+import { besideOriginals, newObjects } from './pasted-objects'
 import { loadFontsOfTables, withFittingTables } from './pasted-tables'
 import { objectRoomAt, withFittingObjects } from './text-room'
 import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'

@@ -1,5 +1,6 @@
 import { carriesPictures, dataTransferImages, writeClipboardContentToTransfer } from '@/ui/canvas'
 import {
+  beforeObjects,
   blockPlainText,
   type ClipboardFragment,
   copyDraggedText,
@@ -19,7 +20,6 @@ import type { CanvasPorts } from '../canvas-props'
 import type { ChosenParagraph } from '../selection/chosen-paragraph'
 import { caretAt, type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { buildClipboardPayload } from './clipboard-payload'
-import { beforeObjects } from './pasted-objects'
 
 export interface DragPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly chosenParagraph: ChosenParagraph

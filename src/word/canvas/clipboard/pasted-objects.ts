@@ -12,7 +12,6 @@ import {
   type ObjectPosition,
   objectsBeside,
   type ParagraphBlock,
-  typingOffset,
   type WordDocument,
   type WordPosition,
   type WordSelection,
@@ -73,10 +72,4 @@ export function newObjects(before: ParagraphBlock, after: ParagraphBlock): WordS
   if (!first) return undefined
   const [anchor, focus] = [first.offset, first.offset + 1].map((offset) => ({ blockId: after.id, offset }))
   return { kind: 'object', anchor: anchor!, focus: focus!, objectIds: made.map(({ id }) => id) }
-}
-
-/** Before the words of a paragraph, where typed ones go, too: the objects beside these stay with them. */
-export function beforeObjects(document: WordDocument, at: WordPosition): WordPosition {
-  const paragraph = findParagraph(document, at.blockId)
-  return paragraph && at.offset > 0 && typingOffset(paragraph, at.offset) === 0 ? { ...at, offset: 0 } : at
 }

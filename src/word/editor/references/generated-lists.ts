@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { type LaidOutDocument, pageNumberLabels } from '@/word/canvas'
 import {
+  beforeObjects,
   collectGeneratedLists,
   contentsLookOf,
   type DocxCommand,
@@ -211,7 +212,7 @@ export function useDocxGeneratedLists(
   /** Whoever stands before a heading wants the list above it: a line for it, which it takes the place of. */
   function lineAbove(): { readonly id: string; readonly heading: string } | undefined {
     const { document, selection } = editor.snapshot.value
-    const { blockId, offset } = selection?.anchor ?? {}
+    const { blockId, offset } = selection ? beforeObjects(document, selection.anchor) : {}
     const block = offset === 0 && document.blocks.find(({ id }) => id === blockId)
     if (!block || block.type !== 'paragraph' || block.generatedList || document.trackChanges) return undefined
     const id = `line-${crypto.randomUUID()}`

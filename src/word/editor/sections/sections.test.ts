@@ -90,6 +90,19 @@ test.each<[name: string, paragraph: string, offset: number, expected: string[]]>
   expect(blocks.map((block) => (block.type === 'sectionBreak' ? '|' : blockPlainText(block)))).toEqual(expected)
 })
 
+test('before words with a picture beside them, the picture goes to the new section with them', async () => {
+  const text = createParagraph('p2', 'Two')
+  const picture = { id: 'picture', type: 'inlinePicture', wrap: 'square' } as const
+  const blocks = [createParagraph('p1', 'One'), { ...text, children: [picture, ...text.children] }]
+  const controller = await openTexts([], { document: { ...createBlankDocument('News'), blocks } })
+  controller.transact(sectionBreakAt(controller.getSnapshot().document, at('p2', 1)))
+  expect(controller.getSnapshot().document.blocks.map(({ type }) => type)).toEqual([
+    'paragraph',
+    'sectionBreak',
+    'paragraph',
+  ])
+})
+
 /** Each section as the number of its columns and its texts. */
 function inColumns(controller: Awaited<ReturnType<typeof openTexts>>): string {
   const { blocks, sections } = controller.getSnapshot().document

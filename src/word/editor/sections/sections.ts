@@ -2,6 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import {
+  beforeObjects,
   beginsWithinPage,
   type DocxCommand,
   findParagraph,
@@ -76,7 +77,8 @@ function wholeLists(blocks: readonly WordBlock[], first: number, last: number): 
  * A break before the paragraph when the caret stands at its start, so that a heading begins the new page; else behind it,
  * with an empty line to write on. Tables and lists that are made of the text stay whole.
  */
-export function sectionBreakAt(document: WordDocument, { blockId, offset }: WordPosition): DocxCommand[] {
+export function sectionBreakAt(document: WordDocument, caret: WordPosition): DocxCommand[] {
+  const { blockId, offset } = beforeObjects(document, caret)
   const { blocks } = document
   const top = findTopLevelBlock(document, blockId)
   const index = blocks.findIndex((block) => block === top)

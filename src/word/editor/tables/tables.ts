@@ -2,6 +2,7 @@ import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from '
 import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { TableBorderId } from '@/ui/tools'
 import {
+  beforeObjects,
   columnDeletion,
   type DocxCommand,
   findTable,
@@ -271,11 +272,11 @@ export function useDocxTables(
         .map(previewOf),
     ),
     insertTable(rows, columns) {
-      const { selection } = editor.snapshot.value
+      const { document, selection } = editor.snapshot.value
       if (selection) {
         editor.applyChange({
           type: 'table.insert',
-          at: selection.anchor,
+          at: beforeObjects(document, selection.anchor),
           rows,
           columns,
           trailingParagraph: true,

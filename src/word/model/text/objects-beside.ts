@@ -1,6 +1,9 @@
 import type { ParagraphBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import type { WordPosition } from '../records/position'
 import { childrenOf, isDeletion, type InlineNode, type ObjectPlacement, type ObjectPosition } from '../records/inline'
 import { inlineLength, inlineNodeLength, OBJECT_CHARACTER, paragraphText } from './text'
+import { findParagraph } from './walk'
 
 /*
  * Objects beside the text belong to a paragraph and take a place among its letters, where nobody sees them: people write,
@@ -59,6 +62,12 @@ export const writingOffset = (paragraph: ParagraphBlock, offset: number): number
 export function typingOffset(paragraph: ParagraphBlock, offset: number): number {
   const place = writingOffset(paragraph, offset)
   return place < inlineLength(paragraph.children) && pastObjects(paragraph, place, -1) === 0 ? 0 : place
+}
+
+/** Where whole paragraphs, tables and breaks go in before a paragraph's words: the objects beside these stay with them. */
+export function beforeObjects(document: WordDocument, at: WordPosition): WordPosition {
+  const paragraph = at.offset > 0 ? findParagraph(document, at.blockId) : undefined
+  return paragraph && typingOffset(paragraph, at.offset) === 0 ? { ...at, offset: 0 } : at
 }
 
 /** Where a paragraph parts for a new line or page: objects stay with the text beside them. */
