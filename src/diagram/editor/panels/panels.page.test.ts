@@ -190,6 +190,19 @@ test('"Connector" stays chosen when it is pressed again for the next line', asyn
   await expect.element(button('Connector')).toHaveAttribute('aria-pressed', 'true')
 })
 
+test('the text that a tap opens keeps the keyboard when the browser sends a mouse after the finger', async () => {
+  const { wrapper, elements } = await open()
+  await button('Insert Decision').click()
+  await expect.poll(() => elements().length).toBe(1)
+  const stage = wrapper.get<HTMLElement>('.qrn-kit-vsdx-viewer__viewport').element
+  const { left, top, width } = stage.querySelector('.qrn-kit-ui-selection-overlay')!.getBoundingClientRect()
+  const place = { clientX: left + width / 2, clientY: top + 12, bubbles: true, cancelable: true }
+  for (const type of ['pointerdown', 'pointerup'])
+    stage.dispatchEvent(new PointerEvent(type, { ...place, pointerId: 7, pointerType: 'touch', isPrimary: true }))
+  await expect.poll(() => document.activeElement?.getAttribute('aria-label')).toBe('Text of the shape')
+  expect(stage.dispatchEvent(new MouseEvent('mousedown', place))).toBe(false)
+})
+
 test('words of an input method name what is selected also while lines are drawn', async () => {
   const { wrapper, elements } = await open()
   await button('Connector').click()
