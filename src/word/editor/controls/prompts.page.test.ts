@@ -28,13 +28,21 @@ test.each([
   },
 )
 
-test('a selection that is drawn from the text beside a question into it takes both', async () => {
-  const editor = await openEditor(`<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`)
-  const [label, question] = [page.getByText('Name:').first(), page.getByText('Click to enter text.').first()]
-  const positions = { sourcePosition: { x: 1, y: 8 }, targetPosition: { x: 40, y: 8 } }
-  await userEvent.dragAndDrop(label, question, positions)
+test.each([
+  ['the text beside a question into it', 'Name:', 'Click to enter text.', 'x'],
+  ['a question into the text beside it', 'Click to enter text.', 'Name:', 'x'],
+  ['a question into the next line', 'Click to enter text.', 'Phone:', 'Name:x'],
+  ['the next line into a question', 'Phone:', 'Click to enter text.', 'Name:x'],
+])('a selection that is drawn from %s takes the question whole', async (_, from, to, expected) => {
+  const name = `<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`
+  const editor = await openEditor(`${name}<w:p><w:r><w:t>Phone:</w:t></w:r></w:p>`)
+  const [first, last] = [page.getByText(from).first(), page.getByText(to).first()]
+  await expect.element(last).toBeVisible()
+  const end = page.getByText('Phone:').first().element().getBoundingClientRect().width - 1
+  const at = (text: string) => ({ x: text === 'Phone:' ? end : text === 'Name:' ? 1 : 40, y: 8 })
+  await userEvent.dragAndDrop(first, last, { sourcePosition: at(from), targetPosition: at(to) })
   await userEvent.keyboard('x')
-  await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('x')
+  await expect.poll(() => paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe(expected)
 })
 
 test.each([
