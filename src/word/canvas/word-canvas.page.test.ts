@@ -1466,6 +1466,18 @@ test('whole paragraphs stay apart from the one that they are pasted before', asy
   await expect.poll(texts).toEqual(['two', 'three', 'A', '', 'b', 'one', 'two', 'three'])
 })
 
+test('Tab moves an item of a list further in, also with a picture beside it', async () => {
+  const [words] = paragraphs('one')
+  const photo = { id: 'photo', type: 'inlinePicture', wrap: 'square', widthPx: 20, heightPx: 20 } as InlineNode
+  const { caret, controller, texts } = await mountCanvas([{ ...words!, children: [photo, ...words!.children] }])
+  const definition = numberingPresets().find(({ kind }) => kind === 'bullet')!
+  controller.execute({ type: 'paragraph.list', blockIds: ['p0'], action: 'apply', definition })
+  await caret('p0', 1)
+  await userEvent.keyboard('{Tab}')
+  expect(controller.getDocument().blocks[0]).toMatchObject({ listLevel: 1 })
+  expect(texts()).toEqual(['\uFFFCone'])
+})
+
 test('headings pasted before words with a picture beside them stay headings, and the picture stays with its words', async () => {
   const [words] = paragraphs('one')
   const photo = { id: 'photo', type: 'inlinePicture', wrap: 'square', widthPx: 20, heightPx: 20 } as InlineNode

@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import { holdComposed } from '@/ui/base'
 import {
+  beforeObjects,
   controlAt,
   type DocxCommand,
   fieldAround,
@@ -257,7 +258,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     const range = editingRange()
     if (!range || isLocked()) return
     const listIds = ranges.selectedListParagraphIds(range)
-    const { blockId, offset } = range.anchor
+    const { blockId, offset } = props.document ? beforeObjects(props.document, range.anchor) : range.anchor
     const isAtStart = isCollapsed(range) && offset === 0 && (ranges.joinedWith(blockId)[0]?.id ?? blockId) === blockId
     if (listIds.length > 0 && (shiftKey || isAtStart || !isCollapsed(range))) {
       write([{ type: 'paragraph.list', blockIds: listIds, action: shiftKey ? 'promote' : 'demote' }])
