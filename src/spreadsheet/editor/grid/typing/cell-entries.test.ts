@@ -20,7 +20,7 @@ import {
 import { useGridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { useCellEditing } from './cell-editing'
-import { cellForTyping, typedContent, useCellEntries } from './cell-entries'
+import { cellForTyping, mergedEntry, typedContent, useCellEntries } from './cell-entries'
 
 const { cleanups, cleanUp } = standStill()
 
@@ -144,6 +144,16 @@ test('no letter is lost, in whatever order two people type into one cell, and an
     },
     cleanUp,
   }))
+
+test.each([
+  ['no', 'yes, 4 April', 'by card', 'yes, 4 April by card'],
+  ['', 'Bread', 'Soap', undefined],
+  ['Kiel', 'Kiel harbour', 'Port of Kiel', 'Port of Kiel harbour'],
+  ['no', '12', 'by card', undefined],
+  ['no', 'yes', 'yes', 'yes'],
+])('%j, for which one has typed %j and another %j, is then %j', (from, now, to, text) => {
+  expect(mergedEntry(from, to, now)).toBe(text)
+})
 
 async function rounds(service: TestService, count = 40) {
   for (let round = 0; round < count; round++) {

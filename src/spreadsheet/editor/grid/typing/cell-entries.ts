@@ -50,10 +50,18 @@ type Sharing = Pick<CoauthoringClient<object, unknown>, 'isPreparing' | 'tellRol
 
 const isWords = (text: string) => typeof parseCellInput(text).value === 'string' && !text.startsWith("'")
 
+/** Whether an entry has nothing of the one in whose place it was typed. */
+function isNewEntry(from: string, text: string): boolean {
+  if (text.includes(from) || from.includes(text)) return false
+  const words = new Set(text.match(/[\p{L}\p{N}]+/gu))
+  return !from.match(/[\p{L}\p{N}]+/gu)?.some((word) => words.has(word))
+}
+
 /** Two people may change one longer text; numbers and formulas only hold together as one of them has typed them. */
 export const mergedEntry = (from: string, to: string, now: string): string | undefined => {
   if (now === from || now === to) return to
-  return [from, to, now].every(isWords) ? mergeTexts(from, to, now) : undefined
+  if (![from, to, now].every(isWords)) return undefined
+  return [to, now].every((text) => isNewEntry(from, text)) ? `${now} ${to}` : mergeTexts(from, to, now)
 }
 
 /** The cell as typing finds it: one without content looks like its row or column. */
