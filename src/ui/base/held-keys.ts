@@ -510,7 +510,13 @@ export async function focusWhenThere(
   const focus = () => {
     const field = find()
     field?.focus(options)
-    return !!field && document.activeElement === field
+    if (!field || document.activeElement !== field) return false
+    // Whoever comes back to a text goes on with it.
+    if (field.isContentEditable) {
+      getSelection()?.selectAllChildren(field)
+      getSelection()?.collapseToEnd()
+    }
+    return true
   }
   let isThere = focus()
   const isOpen = () => editor?.isConnected !== false && isWanted()

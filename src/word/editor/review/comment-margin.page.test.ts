@@ -39,7 +39,10 @@ test('a comment is written, answered and found beside its page', async () => {
   await userEvent.keyboard('{Control>}{Alt>}m{/Alt}{/Control}')
   const field = () => host.querySelector('[data-composer] [contenteditable]')
   await vi.waitFor(() => expect(document.activeElement).toBe(field()))
-  await userEvent.keyboard('Which one?')
+  // Whoever leaves it and comes back goes on with it.
+  await userEvent.keyboard('Which{Escape}{Control>}{Alt>}m{/Alt}{/Control}')
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()))
+  await userEvent.keyboard(' one?')
   await page.getByRole('button', { name: 'Post' }).click()
   await vi.waitFor(() => expect(comments()).toMatchObject([{ text: 'Which one?', externalId: 'thread-7' }]))
   const card = page.getByRole('complementary', { name: 'Comments' })
