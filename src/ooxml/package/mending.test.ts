@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createZipEntry } from '../zip/entry'
+import { readZip } from '../zip/reader'
 import { writeZip } from '../zip/writer'
 import { mendPackage, openWithMending } from './mending'
 import { OpenXmlPackage } from './open-package'
@@ -126,9 +127,25 @@ test('no wrong letter is left that other programs would refuse, though the docum
   const mended = new OpenXmlPackage(mendPackage(packed({ 'word/document.xml': document }))!.bytes)
   expect(mended.load('word/document.xml')).toMatch(/^<\?xml version="1.0" encoding="UTF-8" standalone="yes"\?></)
 
-  const types = PARTS['[Content_Types].xml']!.replace('</Types>', '</Typos>')
-  const { mendedParts } = await openWithMending(packed({ '[Content_Types].xml': types }), () => 'opened')
-  expect(mendedParts).toEqual(['[Content_Types].xml'])
+  const types = PARTS['[Content_Types].xml']!
+  for (const list of [
+    types.replace('</Types>', '</Typos>'),
+    `<?xml version="1.0" encodIng="UTF-8"?>${types}`,
+    `<?xml version="1.0" encoding="UTFm8"?>${types}`,
+  ]) {
+    const { opened, mendedParts } = await openWithMending(packed({ '[Content_Types].xml': list }), readZip)
+    expect(mendedParts).toEqual(['[Content_Types].xml'])
+    expect(new TextDecoder().decode(opened.get('[Content_Types].xml')!.bytes())).not.toMatch(/Typos|Ing|UTFm/)
+  }
+})
+
+test('a wrong checksum isn’t copied, also where nobody here reads the part', async () => {
+  const sound = packed({ 'customXml/item1.xml': '<own/>' })
+  const letters = new TextDecoder('latin1').decode(sound)
+  const checksum = letters.lastIndexOf('customXml/item1.xml') - 30
+  const damaged = sound.with(checksum, sound[checksum]! ^ 1)
+  const { opened } = await openWithMending(damaged, readZip)
+  expect(new TextDecoder().decode(opened.get('customXml/item1.xml')!.bytes())).toBe('<own/>')
 })
 
 test.each([

@@ -10,7 +10,7 @@ import { lostTypes } from './lost-types'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
 import { rightlyNamed } from './wrong-names'
-import { canUnpack, isSoundPart, mendPart, readableBytes, unpacking } from './readable-part'
+import { canUnpack, hasSoundDeclaration, isSoundPart, mendPart, readableBytes, unpacking } from './readable-part'
 
 export interface MendedPackage {
   readonly bytes: Uint8Array<ArrayBuffer>
@@ -147,9 +147,11 @@ function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | un
   return undefined
 }
 
-/** Parts without which there is nothing to show, so that readers fail because of them; and what only others read. */
+/** Parts without which there is nothing to show, so that readers fail because of them. */
 const MISSED =
-  /(?:^|\/)(?:document|workbook|presentation|sharedStrings|pivotCacheRecords\d*|(?:slide|sheet|page)\d*)\.xml$|^customXml\/|^\[/i
+  /(?:^|\/)(?:document|workbook|presentation|sharedStrings|pivotCacheRecords\d*|(?:slide|sheet|page)\d*)\.xml$|^\[/i
+/** Only others read these, and have put there what they like. */
+const isForOthers = (name: string) => /^customXml\//i.test(name)
 
 /**
  * Looks at what no reader fails without: pictures, films, themes, comments and the like. Nobody would hear of the
@@ -162,9 +164,10 @@ async function mendUnmissed(bytes: Uint8Array): Promise<MendedPackage> {
     const entries = new Map(openPackageArchive(bytes))
     if (rightlyNamed(bytes, entries)) return mendPackage(bytes)!
     for (const [name, entry] of entries) {
-      if (entry.isDirectory || MISSED.test(name)) continue
+      if (entry.isDirectory) continue
       if (isXml(name)) {
-        if (!isSoundPart(entry)) return mendPackage(bytes) ?? { bytes: bytes as Uint8Array<ArrayBuffer>, parts: [] }
+        const isSound = MISSED.test(name) ? hasSoundDeclaration : isForOthers(name) ? canUnpack : isSoundPart
+        if (!isSound(entry)) return mendPackage(bytes) ?? { bytes: bytes as Uint8Array<ArrayBuffer>, parts: [] }
         await letOthersRun()
         continue
       }

@@ -75,8 +75,26 @@ function withValidPlaces(sheet: string): string {
 /** A value that has lost its end runs on into the next tag, which may pass for a part of it. */
 const WHOLE_TAG = /^<[^\s<>/="']+(?:\s+[^\s<>/="']+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*\s*\/?>$/
 
+const DECLARATION =
+  /^<\?xml\s+version\s*=\s*(["'])1\.\d\1(?:\s+encoding\s*=\s*(["'])([A-Za-z][\w.-]*)\2)?(?:\s+standalone\s*=\s*(["'])(?:yes|no)\4)?\s*\?>/
+
+/** Here a wrong letter in the first line of a part changes nothing, but other programs refuse the whole file for it. */
+export function hasSoundDeclaration(entry: ZipEntry): boolean {
+  try {
+    const [beginning = new Uint8Array(0)] = entry.pieces()
+    const text = new TextDecoder(detectXmlEncoding(beginning).encoding).decode(beginning.subarray(0, 400))
+    if (!text.startsWith('<?xml ')) return true
+    const declaration = DECLARATION.exec(text)
+    return declaration !== null && new TextDecoder(declaration[3]) !== undefined
+  } catch (error) {
+    // An encoding that doesn't exist; what can't be unpacked is told by others.
+    return !(error instanceof RangeError)
+  }
+}
+
 /** Whether a part can be unpacked, is well-formed and begins as it should. */
 export function isSoundPart(entry: ZipEntry): boolean {
+  if (!hasSoundDeclaration(entry)) return false
   try {
     const xml = new XmlScanner(entry.pieces())
     let hasRoot = false

@@ -1,4 +1,4 @@
-import { DEFLATED, MOST_EXPANSION } from './deflate'
+import { DEFLATED, MOST_EXPANSION, STORED } from './deflate'
 import { LOCAL_HEADER, readDirectory, viewOf, type ZipRecord, type ZipSource } from './directory'
 import { type ArchivedData, encodedName, ZipEntry } from './entry'
 import { ZipError } from './error'
@@ -132,9 +132,11 @@ function refuseOverlaps(records: readonly ZipRecord[]): void {
 }
 
 function locateData(source: ZipSource, record: ZipRecord, name: string): ArchivedData {
-  const { start, method, crc32, size } = record
+  const { start, crc32, size } = record
   const header = viewOf(source.subarray(start, start + 30))
   if (header.byteLength < 30 || header.getUint32(0, true) !== LOCAL_HEADER) throw damaged(name)
+  // A wrong bit in the directory makes this one that doesn't exist.
+  const method = record.method === STORED || record.method === DEFLATED ? record.method : header.getUint16(8, true)
   const extraStart = start + 30 + header.getUint16(26, true)
   const dataStart = extraStart + header.getUint16(28, true)
   const data = source.subarray(dataStart, dataStart + record.packedSize)

@@ -179,8 +179,12 @@ describe('damaged data', () => {
     expect(read(bytes, name)).toEqual([`damaged: "${name}" is damaged`, `damaged: "${name}" is damaged`])
   })
 
+  it('reads what only the directory calls compressed in an unknown way', () => {
+    expect(read(patch(archive, CENTRAL, 10, [72]), 'a.xml')).toEqual(read(archive, 'a.xml'))
+  })
+
   it('copies unknown compression and refuses to unpack it', () => {
-    const entries = readZip(patch(archive, CENTRAL, 10, [12]))
+    const entries = readZip(patch(patch(archive, CENTRAL, 10, [12]), LOCAL, 8, [12]))
     const copied = readZip(writeZip(entries.values())).get('a.xml')!
     expect(copied.pack().chunks).toEqual(entries.get('a.xml')!.pack().chunks)
     expect(refusalOf(() => copied.bytes())).toMatch(/^unsupported: "a.xml" /)
