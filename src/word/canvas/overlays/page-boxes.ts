@@ -55,7 +55,13 @@ export function rangeRectsByPage(host: HTMLElement, range: TextRange): PageRects
     part.selectNodeContents(paragraph)
     if (paragraph.contains(whole.startContainer)) part.setStart(whole.startContainer, whole.startOffset)
     if (paragraph.contains(whole.endContainer)) part.setEnd(whole.endContainer, whole.endOffset)
-    for (const rect of rectsIn(part, paragraph)) addRect(rects, paragraph, rect)
+    // Words of a look of their own come twice: their element and their letters.
+    const known = new Set<string>()
+    for (const rect of rectsIn(part, paragraph)) {
+      const place = [rect.left, rect.top, rect.width].map(Math.round).join()
+      if (!known.has(place)) addRect(rects, paragraph, rect)
+      known.add(place)
+    }
   }
   return rects
 }
