@@ -30,3 +30,20 @@ test('a sum follows what is typed, in the file too, and leaves nothing when that
   expect([model.values.value.get('total'), model.dirty.value]).toEqual(['', false])
   await pdf.destroy()
 })
+
+test('what the device keeps of a form in which somebody types has no passwords', async () => {
+  const file = await PDFDocument.create()
+  const page = file.addPage([200, 100])
+  for (const [index, name] of ['city', 'pin'].entries()) {
+    const field = file.getForm().createTextField(name)
+    if (name === 'pin') field.enablePassword()
+    field.addToPage(page, { x: 20, y: 20 + index * 40, width: 100, height: 24 })
+  }
+  const pdf = await openPdfDocument(await file.save())
+  const model = createPdfEditingModel(pdf)
+  await model.ready()
+  model.setValue('city', 'Oslo')
+  model.setValue('pin', '4077')
+  expect(model.typed()).toEqual([{ name: 'city', value: 'Oslo' }])
+  await pdf.destroy()
+})

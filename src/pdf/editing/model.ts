@@ -127,8 +127,11 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     setKernel: (module?: KernelModule) => (kernelModule = module),
     getFontBytes: () => fontBytes?.slice(),
     ready: () => loaded,
-    /** What the fields hold that the document's own bytes don't. */
-    typed: () => changedFields(values.value),
+    /** What the fields hold that the document's own bytes don't, to be kept on the device: no passwords. */
+    typed: () =>
+      changedFields(values.value).filter(
+        ({ name }) => !fields.value.some((field) => field.name === name && field.password),
+      ),
 
     /** The file with the values typed so far. */
     async bytes(): Promise<Uint8Array> {
