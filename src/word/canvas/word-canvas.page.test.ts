@@ -1478,16 +1478,25 @@ test('Tab moves an item of a list further in, also with a picture beside it', as
   expect(texts()).toEqual(['\uFFFCone'])
 })
 
-test('headings pasted before words with a picture beside them stay headings, and the picture stays with its words', async () => {
-  const [words] = paragraphs('one')
+test.each([
+  ['before', 0, 1, ['two', '\uFFFCone', 'two', 'three']],
+  ['behind', 1, 3, ['one\uFFFC', 'two', 'two', 'three']],
+])('whole paragraphs pasted %s words leave them the picture beside them', async (_, at, offset, expected) => {
+  const [words, ...others] = paragraphs('one', 'two', 'three')
   const photo = { id: 'photo', type: 'inlinePicture', wrap: 'square', widthPx: 20, heightPx: 20 } as InlineNode
-  const { caret, controller, host, texts } = await mountCanvas([{ ...words!, children: [photo, ...words!.children] }])
-  await caret('p0', 1)
+  const children = words!.children.toSpliced(at, 0, photo)
+  const { caret, controller, host, texts } = await mountCanvas([{ ...words!, children }, ...others])
+  const [anchor, focus] = ['p1', 'p2'].map((blockId) => ({ blockId, offset: 0 }))
+  await caret('p1', 0)
+  controller.execute({ type: 'selection.set', selection: { kind: 'text', anchor: anchor!, focus: focus! } })
+  await nextTick()
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/html', '<h1>A</h1><p>b</p>')
-  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  await expect.poll(texts).toEqual(['A', 'b', '\uFFFCone'])
-  expect(controller.getDocument().blocks[0]).toMatchObject({ styleId: 'Heading1' })
+  const send = (type: string) =>
+    host.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }))
+  send('copy')
+  await caret('p0', offset)
+  send('paste')
+  await expect.poll(texts).toEqual(expected)
 })
 
 test('text from the web keeps its look until only its letters are wanted', async () => {

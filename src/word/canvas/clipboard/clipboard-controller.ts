@@ -25,7 +25,6 @@ import {
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
-  beforeObjects,
   behindText,
   besideFilledRow,
   type ClipboardFragment,
@@ -39,6 +38,7 @@ import {
   type InlineNode,
   isEmptyInlines,
   isFormOnly,
+  placeOfBlocks,
   promptAt,
   objectsBeside,
   officeDrawingToFragment,
@@ -328,7 +328,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const selection = hasTable ? chosen : overCells(document, chosen)
     const inCells = copied?.fragment.part && selectedCellPoint(document, selection)
     const point = selectionCollapsePoint(document, selection)
-    const at = inCells ?? (point && beforeObjects(document, point))
+    const isLong = copied
+      ? copied.fragment.blocks.length > 1 || copied.fragment.hasEnd
+      : (html.match(/<(?:p|h[1-6]|li|tr)\b/gi) ?? []).length > 1
+    const at = inCells ?? (point && isLong ? placeOfBlocks(document, point) : point)
     if (!at) return
 
     // Rows and columns go beside the cell of the caret, also where it stands in a field.

@@ -1,6 +1,5 @@
 import { carriesPictures, dataTransferImages, writeClipboardContentToTransfer } from '@/ui/canvas'
 import {
-  beforeObjects,
   blockPlainText,
   type ClipboardFragment,
   copyDraggedText,
@@ -8,6 +7,7 @@ import {
   holdsOnlyObjects,
   lettersOf,
   moveDraggedText,
+  placeOfBlocks,
   promptAt,
   takesWordsOnly,
   type TextRange,
@@ -134,7 +134,7 @@ export function createDragController(ports: DragPorts) {
       const found = positionAt(event.clientX, event.clientY)
       if (!found) return
       const { range, fragment } = drag
-      const position = fragment.blocks.length > 1 ? beforeObjects(props.document, found) : found
+      const position = fragment.blocks.length > 1 ? placeOfBlocks(props.document, found) : found
       const commands = (isCopy(event) ? copyDraggedText : moveDraggedText)(props.document, range, fragment, position)
       if (commands) write(intoField(props.document, position, commands, fragment))
     },

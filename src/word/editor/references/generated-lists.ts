@@ -1,7 +1,6 @@
 import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { type LaidOutDocument, pageNumberLabels } from '@/word/canvas'
 import {
-  beforeObjects,
   collectGeneratedLists,
   contentsLookOf,
   type DocxCommand,
@@ -12,6 +11,7 @@ import {
   paragraphText,
   parseIndexInstruction,
   parseTocInstruction,
+  placeOfBlocks,
   type TabStop,
 } from '@/word/model'
 import { pagesOfFields, referencePageNumbers, tocPageNumbers } from '@/word/render'
@@ -212,7 +212,7 @@ export function useDocxGeneratedLists(
   /** Whoever stands before a heading wants the list above it: a line for it, which it takes the place of. */
   function lineAbove(): { readonly id: string; readonly heading: string } | undefined {
     const { document, selection } = editor.snapshot.value
-    const { blockId, offset } = selection ? beforeObjects(document, selection.anchor) : {}
+    const { blockId, offset } = selection ? placeOfBlocks(document, selection.anchor) : {}
     const block = offset === 0 && document.blocks.find(({ id }) => id === blockId)
     if (!block || block.type !== 'paragraph' || block.generatedList || document.trackChanges) return undefined
     const id = `line-${crypto.randomUUID()}`

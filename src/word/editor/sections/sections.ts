@@ -2,7 +2,6 @@ import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import {
-  beforeObjects,
   beginsWithinPage,
   type DocxCommand,
   findParagraph,
@@ -13,6 +12,7 @@ import {
   isListItem,
   locateBlock,
   type ParagraphBlock,
+  placeOfBlocks,
   resolveHeaderFooterVariant,
   resolveParagraphFormats,
   splittingOffset,
@@ -78,7 +78,7 @@ function wholeLists(blocks: readonly WordBlock[], first: number, last: number): 
  * with an empty line to write on. Tables and lists that are made of the text stay whole.
  */
 export function sectionBreakAt(document: WordDocument, caret: WordPosition): DocxCommand[] {
-  const { blockId, offset } = beforeObjects(document, caret)
+  const { blockId, offset } = placeOfBlocks(document, caret)
   const { blocks } = document
   const top = findTopLevelBlock(document, blockId)
   const index = blocks.findIndex((block) => block === top)

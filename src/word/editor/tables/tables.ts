@@ -2,11 +2,11 @@ import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from '
 import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { TableBorderId } from '@/ui/tools'
 import {
-  beforeObjects,
   columnDeletion,
   type DocxCommand,
   findTable,
   locateBlock,
+  placeOfBlocks,
   type TableBlock,
   tableCellGrid,
   type TableGridEntry,
@@ -276,7 +276,7 @@ export function useDocxTables(
       if (selection) {
         editor.applyChange({
           type: 'table.insert',
-          at: beforeObjects(document, selection.anchor),
+          at: placeOfBlocks(document, selection.anchor),
           rows,
           columns,
           trailingParagraph: true,

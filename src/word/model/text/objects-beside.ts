@@ -64,10 +64,19 @@ export function typingOffset(paragraph: ParagraphBlock, offset: number): number 
   return place < inlineLength(paragraph.children) && pastObjects(paragraph, place, -1) === 0 ? 0 : place
 }
 
-/** Where whole paragraphs, tables and breaks go in before a paragraph's words: the objects beside these stay with them. */
+/** Before a paragraph's words, also before the objects that stand beside them there. */
 export function beforeObjects(document: WordDocument, at: WordPosition): WordPosition {
   const paragraph = at.offset > 0 ? findParagraph(document, at.blockId) : undefined
   return paragraph && typingOffset(paragraph, at.offset) === 0 ? { ...at, offset: 0 } : at
+}
+
+/** Where whole paragraphs, tables and breaks go in: at either end of a paragraph, objects stay beside its words. */
+export function placeOfBlocks(document: WordDocument, at: WordPosition): WordPosition {
+  const paragraph = findParagraph(document, at.blockId)
+  const length = paragraph ? inlineLength(paragraph.children) : 0
+  const isBehindWords =
+    paragraph && pastObjects(paragraph, 0, 1) < length && pastObjects(paragraph, at.offset, 1) === length
+  return isBehindWords ? { ...at, offset: length } : beforeObjects(document, at)
 }
 
 /** Where a paragraph parts for a new line or page: objects stay with the text beside them. */
