@@ -1000,6 +1000,26 @@ test.each([
   expect(Number(/L ([\d.]+)/.exec(path)![1])).toBeLessThan(320 - 8)
 })
 
+test('a line goes round a shape rather than run right below it for its whole width', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const places = [
+    [0, 140],
+    [250, 100],
+    [500, 60],
+  ] as const
+  for (const [index, [x, y]] of places.entries()) {
+    const look = { id: `step-${index}`, kind: 'shape', shapeType: 'rect', fill: '#FFFFFF', zIndex: index }
+    const element = { ...look, sourceShapeId: -1 - index, x, y, width: 144, height: 72 }
+    drawing.apply({ type: 'element.add', pageId, element })
+  }
+  const element = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -3 }
+  drawing.apply({ type: 'element.add', pageId, element })
+  const { path } = lineOf(drawing.page) as VsdxConnector
+  const corners = Array.from(path.matchAll(/([\d.]+) ([\d.]+)/g), ([, x, y]) => ({ x: Number(x), y: Number(y) }))
+  expect(runsThrough(corners, { x: 250, y: 100, width: 144, height: 77 })).toBe(false)
+})
+
 test('connectors leave a wave downwards, not sideways through the shape', () => {
   const drawing = open(...TWO_BOXES)
   const wave = 'M 0 0 H 100 V 80 C 70 50 40 130 0 90 Z'
@@ -1092,7 +1112,7 @@ test('lines leave the names of lanes free, and steps on lanes don’t vanish beh
 })
 
 test.each([
-  ['on', 250, 'M 250 50 L 250 85.5 L 324 85.5 L 324 214.5 L 250 214.5 L 250 250'],
+  ['on', 250, 'M 250 50 L 250 84.5 L 324 84.5 L 324 215.5 L 250 215.5 L 250 250'],
   ['well beside', 240, 'M 250 50 L 250 250'],
 ])('a line that would run %s the border of a shape keeps a distance to it', (_, right, path) => {
   const drawing = open()

@@ -778,22 +778,23 @@ function roundShapes(
     const obstacles = [...shapes, ...names.filter(isBesideBoth).map(({ box }) => box)].filter((box) => !isHeld(box))
     const way = past(usual, obstacles)
     // Its first and last piece lie where the shapes are held and can't be moved aside, so that the line takes another way.
-    const besideWide = (isNear: (box: Box) => boolean, border: number) => {
+    const wayBeside = (roomBeside: (box: Box) => number) => {
       const wide = obstacles.map((box) => {
-        const grown = withBorder(box, border)
-        return !isHeld(grown) && isNear(box) ? grown : box
+        const room = roomBeside(box)
+        const grown = withBorder(box, room)
+        return room && !isHeld(grown) ? grown : box
       })
       const beside = wide.every((box, i) => box === obstacles[i]) ? undefined : past(way ?? usual, wide)
       const isWorse = beside && obstacles.some((box) => runsThrough(beside, box) && !runsThrough(way ?? usual, box))
       return isWorse ? undefined : beside
     }
+    const isMet = (box: Box, border: number) => endsRunThrough(way ?? usual, withBorder(box, border))
     const runsAlong = (box: Box) =>
       endsOfWay(way ?? usual).some((piece) => borderAt(piece, [box]) !== undefined) && shapes.includes(box)
-    const roomy = besideWide(runsAlong, NEAR_BORDER)
-    // Only on the border itself a line is worth a longer way.
-    return roomy && roomy.length <= (way ?? usual).length
-      ? roomy
-      : (besideWide((box) => endsRunThrough(way ?? usual, withBorder(box)), ON_BORDER) ?? way)
+    const roomy = wayBeside((box) => (runsAlong(box) ? NEAR_BORDER : 0))
+    if (roomy && roomy.length <= (way ?? usual).length) return roomy
+    const isTight = (box: Box) => isMet(box, TIGHT) && runsAlong(box)
+    return wayBeside((box) => (isTight(box) ? TIGHT : isMet(box, ON_BORDER) ? ON_BORDER : 0)) ?? way
   }
   const isFree = (line: readonly Point[]) => !seen.some((box) => !isHeld(box) && runsThrough(line, box))
   const way = wayPast(whole)
@@ -823,6 +824,8 @@ const lengthOf = ([a, b]: readonly Point[]) => Math.abs(a!.x - b!.x) + Math.abs(
 
 /** On the border of a shape, or this near to it, a line looks like a part of its outline. */
 const ON_BORDER = 4
+/** A line that would run so near along a shape is worth a longer way. */
+const TIGHT = 6
 const withBorder = ({ x, y, width, height }: Box, border = ON_BORDER): Box => ({
   x: x - border,
   y: y - border,
