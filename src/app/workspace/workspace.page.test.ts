@@ -510,6 +510,7 @@ test('whoever is done on a phone has also sent the comments that were begun, eac
   Object.assign(editor.exposed, { unsentComments: () => [...unsent].map(comment) })
   await finishEditing(workspace, tab)
   expect([tries, tab.mobileMode]).toEqual([['Why?', 'And when?', 'By whom?'], 'reading'])
+  expect(workspace.state.message).toMatchObject({ key: 'close.unsentComment' })
 })
 
 test('a document that still loads is not saved', async () => {

@@ -1,6 +1,6 @@
 import { nextTick } from 'vue'
 import { AppFailure } from '../../failure'
-import { sendComments } from '../closing'
+import { hasUnsentComments, sendComments } from '../closing'
 import { surfaceOf } from '../document-surface'
 import type { DocumentTab } from '../document-tab'
 import { flushDrafts } from '../kept/draft-keeping'
@@ -61,6 +61,8 @@ export async function finishEditing(workspace: Workspace, tab: DocumentTab): Pro
   closePhonePanels(workspace)
   if (!(await settleEditing(workspace, tab))) return
   await sendComments(workspace, tab)
+  // Their fields may be behind a panel that was closed, or the document refuses them.
+  if (hasUnsentComments(workspace, tab)) workspace.state.message = { key: 'close.unsentComment' }
   await flushDrafts(workspace)
   tab.mobileMode = 'reading'
 }
