@@ -108,6 +108,7 @@ function readSetup(theme: WordTheme, properties: XmlElement | undefined): Sectio
     footnoteSettings: readNoteSettings(childOf(properties, 'w:footnotePr')),
     endnoteSettings: readNoteSettings(childOf(properties, 'w:endnotePr')),
     suppressEndnotes: switchOf(properties, 'w:noEndnote') || undefined,
+    isOpenInForms: switchOf(properties, 'w:formProt') === false || undefined,
     lineNumbers:
       lines &&
       defined({

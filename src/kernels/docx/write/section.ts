@@ -136,6 +136,11 @@ const properties: readonly Property<WordSection>[] = [
     },
   },
   {
+    names: ['w:formProt'],
+    of: (section) => section.isOpenInForms,
+    write: (section) => (section.isOpenInForms ? tag('w:formProt', { 'w:val': 0 }) : ''),
+  },
+  {
     names: ['w:noEndnote'],
     of: (section) => section.suppressEndnotes,
     write: (section) => (section.suppressEndnotes ? '<w:noEndnote/>' : ''),

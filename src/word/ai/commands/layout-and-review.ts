@@ -150,6 +150,7 @@ const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
     docGridLinePitch: 'Follows from the language of the document.',
     textDirection: 'Comes with documents whose lines run down the page.',
     clientKey: 'page.setModel sets it.',
+    isOpenInForms: 'Comes with the form.',
   },
 )
 

@@ -13,6 +13,7 @@ import {
   inlineLength,
   isBesideText,
   isFormOnly,
+  openTextAt,
   paragraphsOf,
   paragraphText,
   pastObjects,
@@ -279,6 +280,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     const { document } = props
     const isInField =
       document &&
+      !openTextAt(document, selection) &&
       (takesWordsOnly(document, selection) || isFieldChosen(document, selection) || ports.placeBehindCheckBox())
     if (!isInField) return false
     const step = shiftKey ? -1 : 1

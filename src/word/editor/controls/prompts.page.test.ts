@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { blockPlainText, contentControlText, type InlineNode, type ParagraphBlock, paragraphText } from '@/word/model'
+import {
+  blockPlainText,
+  contentControlText,
+  type InlineNode,
+  type ParagraphBlock,
+  paragraphsOf,
+  paragraphText,
+} from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 const prompt = '<w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click to enter text.</w:t></w:r>'
@@ -170,6 +177,22 @@ test('several lines of a sheet are pasted over a shorter text of a protected for
   await expect.poll(held).toBe('12 June\nor 13 July')
   await userEvent.keyboard('!')
   await expect.poll(held).toBe('12 June\nor 13 July!')
+})
+
+test('in a section of a form that isn’t protected one writes freely', async () => {
+  const settings = '<w:documentProtection w:edit="forms" w:enforcement="1"/>'
+  const line = (text: string, more = '') => `<w:p>${more}<w:r><w:t>${text}</w:t></w:r></w:p>`
+  const end = '<w:pPr><w:sectPr><w:formProt w:val="0"/></w:sectPr></w:pPr>'
+  const editor = await openEditor({ body: `${line('Dear Anna,')}${line('Yours', end)}${line('Name:')}`, settings })
+  const texts = () => paragraphsOf(editor.getDocument()).map((one) => paragraphText(one))
+  await page.getByText('Dear Anna,').first().click()
+  await userEvent.keyboard('{End} hello{Enter}there{Backspace}')
+  await expect.poll(texts).toEqual(['Dear Anna, hello\nther', 'Yours', 'Name:'])
+  await page.getByText('Name:').first().click()
+  await userEvent.keyboard('{End}x{Backspace}')
+  await page.getByText('Yours').first().click()
+  await userEvent.keyboard('{End}{Tab}!')
+  await expect.poll(texts).toEqual(['Dear Anna, hello\nther', 'Yours\t!', 'Name:'])
 })
 
 test('the fields of a protected form can be filled in, but neither renamed nor removed', async () => {

@@ -258,6 +258,26 @@ export function formTextAt(document: WordDocument, selection: WordSelection): Te
   return formFieldAt(document, selection, isFormText)?.range
 }
 
+/** The text of a form's sections that aren't protected, where it holds a selection. */
+export function openTextAt(document: WordDocument, { anchor, focus }: WordSelection): TextRange | undefined {
+  const { sections, blocks } = document
+  if (!isFormOnly(document) || !sections.some(({ isOpenInForms }) => isOpenInForms)) return undefined
+  const texts: WordBlock[][] = [[]]
+  for (const block of blocks) {
+    if (block.type === 'sectionBreak') texts.push([])
+    else texts.at(-1)!.push(block)
+  }
+  for (const [index, text] of texts.entries()) {
+    const paragraphs = sections[index]?.isOpenInForms ? paragraphsOf({ blocks: text }) : []
+    const isThere = [anchor, focus].every(({ blockId }) => paragraphs.some(({ id }) => id === blockId))
+    const [first, last] = [paragraphs[0], paragraphs.at(-1)]
+    if (!isThere || !first || !last) continue
+    const end = { blockId: last.id, offset: inlineLength(last.children) }
+    return { anchor: { blockId: first.id, offset: 0 }, focus: end }
+  }
+  return undefined
+}
+
 /** What still fits into the text of an older form when it takes the place of a selection there. */
 export function fittingFormText(document: WordDocument, selection: WordSelection, text: string): string {
   const { node, range } = formFieldAt(document, selection, isFormText) ?? {}
@@ -276,7 +296,7 @@ export function formListAt(document: WordDocument, selection: WordSelection): Fi
 /** What somebody who only fills in a form writes in at the moment. */
 export function fieldAround(document: WordDocument, selection: WordSelection): TextRange | undefined {
   const control = controlAt(document, selection)
-  if (!control) return formTextAt(document, selection)
+  if (!control) return formTextAt(document, selection) ?? openTextAt(document, selection)
   return inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
 }
 
@@ -296,7 +316,7 @@ export function keptInField(document: WordDocument, range: TextRange): TextRange
 /** Whether what is filled in there may have several lines. */
 export function takesLines(document: WordDocument, selection: WordSelection): boolean {
   const control = controlAt(document, selection)
-  if (!control) return formTextAt(document, selection) !== undefined
+  if (!control) return (formTextAt(document, selection) ?? openTextAt(document, selection)) !== undefined
   const { type, isMultiLine } = control
   return isTypedIn(control) && (type === undefined || type === 'richText' || isMultiLine === true)
 }

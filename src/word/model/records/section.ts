@@ -134,6 +134,8 @@ export interface WordSection {
   readonly footnoteSettings?: NoteSettings
   readonly endnoteSettings?: NoteSettings
   readonly suppressEndnotes?: boolean
+  /** While only the fields of the document can be filled in, one writes here as one likes. */
+  readonly isOpenInForms?: boolean
   readonly lineNumbers?: {
     readonly countBy?: number
     readonly start?: number

@@ -16,6 +16,7 @@ import {
   isTypedIn,
   mapInlineNodes,
   mapParagraphs,
+  openTextAt,
   stableStringify,
   type TextRange,
   type WordBlock,
@@ -162,7 +163,7 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   // Beside a field stands its label, often in the same paragraph: that isn't for filling in.
   if (place) {
     const control = controlAt(document, place)
-    if (!control) return formTextAt(document, place) !== undefined
+    if (!control) return (formTextAt(document, place) ?? openTextAt(document, place)) !== undefined
     // A letter would take the place of the picture that Tab has selected.
     if (control.checkBox || control.type === 'picture') return false
     // What is typed beside a list of choices within the text would come into the label.
