@@ -40,3 +40,27 @@ test('contents that are saved at once have their page numbers', async () => {
   const text = new OpenXmlPackage(new Uint8Array(await saved[0]!.arrayBuffer())).load('word/document.xml')!
   expect(Number(/PAGEREF.*?<w:t>(\d+)</.exec(text)?.[1])).toBeGreaterThan(9)
 })
+
+test('contents of a document that was opened are saved with the pages of the screen once the text has moved', async () => {
+  const entry =
+    '<w:p><w:pPr><w:pStyle w:val="TOC1"/></w:pPr><w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText> TOC \\o "1-3" \\h </w:instrText></w:r>' +
+    '<w:r><w:fldChar w:fldCharType="separate"/></w:r><w:hyperlink w:anchor="_Toc1"><w:r><w:t>Chapter</w:t><w:tab/></w:r><w:r><w:fldChar w:fldCharType="begin"/></w:r>' +
+    '<w:r><w:instrText> PAGEREF _Toc1 \\h </w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r><w:r><w:t>7</w:t></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r></w:hyperlink>' +
+    '<w:r><w:fldChar w:fldCharType="end"/></w:r></w:p>'
+  const chapter = HEADING.replace('<w:r>', '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:r>').replace(
+    '</w:r></w:p>',
+    '</w:r><w:bookmarkEnd w:id="1"/></w:p>',
+  )
+  const editor = await openEditor(body(entry, 'Text', chapter))
+  const numbers = async () => {
+    const saved: Blob[] = []
+    await editor.saveFile({ deliver: (file: Blob) => void saved.push(file) })
+    const text = new OpenXmlPackage(new Uint8Array(await saved[0]!.arrayBuffer())).load('word/document.xml')!
+    return /PAGEREF.*?<w:t>(\d+)</.exec(text)?.[1]
+  }
+  await page.getByText('Text').first().click()
+  await userEvent.keyboard('{End}s')
+  expect(await numbers()).toBe('7')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(await numbers()).toBe('2')
+})

@@ -74,7 +74,7 @@ export interface DocxGeneratedLists {
   updateFields(): void
   /** Writes the pages of entries, and of references in the text, into the document as soon as they are known. */
   numberGeneratedLists(listIds: readonly string[], made?: number): Promise<void>
-  /** What was written since may have moved the pages of lists that were made or updated here. Others stay as they are. */
+  /** Writes the page numbers of lists that were made or updated here, and of those whose pages have moved since. */
   renumberBeforeSaving(): Promise<void>
   /** Lists that others insert or number in a shared document are renumbered before saving like those made here. */
   noteOthersLists(transaction: Pick<RemoteTransaction, 'intents'>): void
@@ -150,6 +150,12 @@ export function useDocxGeneratedLists(
       if (isSettled(laidOutDocument.value)) finish(laidOutDocument.value)
     })
   }
+
+  /** The pages before anybody changed the text. Fonts that come later make others. */
+  let opened: LaidOutDocument | undefined
+  watch(laidOutDocument, (layout) => {
+    if (layout && (!opened || layout.document.revision <= opened.document.revision)) opened = layout
+  })
 
   let latest = 0
   let unnumbered = new Set<string>()
@@ -370,15 +376,20 @@ export function useDocxGeneratedLists(
       }
     },
     async renumberBeforeSaving() {
+      const lists = new Set(currentLists().map(({ id }) => id))
       const longest = unnumbered.size > 0 ? LONGEST_WAIT_FOR_FIRST_NUMBERS : LONGEST_WAIT_OF_SAVING
-      const layout = unnumbered.size + written.size > 0 ? await settledPages(longest) : undefined
+      const layout = lists.size + written.size > 0 ? await settledPages(longest) : undefined
       if (!layout || editor.isDisposed() || editor.readonlySurface.value) return
-      const commands = pageNumberCommands(layout, new Set(written.keys()))
-      const isOld = (command: DocxCommand) => written.get(keyOf(command)) !== JSON.stringify(command)
-      applyPageNumbers(
-        commands.filter((command) => written.has(keyOf(command)) && isOld(command)),
-        true,
-      )
+      // Other programs may have other pages: their numbers stay until somebody moves the text.
+      const { mode, enforcement } = layout.document.documentProtection ?? {}
+      const isLocked = enforcement !== false && (mode === 'comments' || mode === 'forms')
+      const first = opened && !isLocked ? pageNumberCommands(opened, lists) : []
+      const known = new Map([...first.map((command) => [keyOf(command), JSON.stringify(command)] as const), ...written])
+      const isOld = (command: DocxCommand) => {
+        const before = known.get(keyOf(command))
+        return before !== undefined && before !== JSON.stringify(command)
+      }
+      applyPageNumbers(pageNumberCommands(layout, lists).filter(isOld), true)
     },
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
