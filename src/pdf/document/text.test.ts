@@ -188,6 +188,34 @@ it.each<[string, [string, number, number][], string[]]>([
   expect(joined[0]!.width).toBe(joined.length < drawn.length ? drawn.at(-1)![1] + drawn.at(-1)![2] : drawn[0]![2])
 })
 
+it('reads letters that a browser draws one by one from the left, with names in pieces of their own', () => {
+  const line = (
+    [
+      ['(', 0, 4],
+      ['\u064F', 4, 0],
+      [' ', 4, 0],
+      ['ب', 4, 6],
+      [') ', 10, 8],
+      ['Tea', 18, 20],
+      [' ', 38, 4],
+      ['د', 42, 6],
+      ['ق', 48, 6],
+    ] as const
+  ).map(([str, x, width]) => ({ ...item(str, x, 80, width), dir: /[بدق]/.test(str) ? 'rtl' : 'ltr' }))
+  const read = joinTurnedPieces(line).map(({ str, transform, width }) => [str, transform[4], width])
+  expect(read).toEqual([
+    ['قد ', 38, 16],
+    ['Tea', 18, 20],
+    [' (بُ)', 0, 18],
+  ])
+})
+
+it('reads Arabic letters in an English line from the right, and the line from the left', () => {
+  const letter = (str: string, x: number) => ({ ...item(str, x, 80), dir: 'rtl' })
+  const line = [item('It says', 0, 80), letter('د', 70), letter('ق', 80), item(' (may)', 90, 80)]
+  expect(joinTurnedPieces(line).map(({ str }) => str)).toEqual(['It says', 'قد', ' (may)'])
+})
+
 it('reads cells that are drawn after their table where they stand, and columns of text one after the other', () => {
   const read = (...items: PdfTextItem[]) => withLateLines(items).map(({ str }) => str)
   const end = (str: string, x: number, y: number) => item(str, x, y, undefined, true)

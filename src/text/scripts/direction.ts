@@ -156,3 +156,21 @@ export function directedStretches(text: string, isRightToLeft: boolean): readonl
   if (known < text.length) add(text.length, isRightToLeft)
   return stretches
 }
+
+/** Signs that stand the other way round among letters from right to left. */
+export const MIRRORED: Readonly<Record<string, string>> = {
+  '(': ')',
+  ')': '(',
+  '[': ']',
+  ']': '[',
+  '{': '}',
+  '}': '{',
+  '<': '>',
+  '>': '<',
+  '«': '»',
+  '»': '«',
+}
+
+/** Numbers run from left to right within words from right to left, with the signs that belong to them; in Arabic these are fewer. */
+export const numbersIn = (text: string): RegExp =>
+  /\p{Script=Arabic}/u.test(text) ? /\p{Nd}+(?:[.,:/]\p{Nd}+)*/gu : /[#$€£₪%°]*\p{Nd}+(?:[.,:/+-]\p{Nd}+)*[$€£₪%‰°]*/gu

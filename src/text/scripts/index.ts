@@ -5,6 +5,8 @@ export {
   firstLetter,
   foreignPieces,
   isLatinSentence,
+  MIRRORED,
+  numbersIn,
   openingBracket,
   RIGHT_TO_LEFT,
 } from './direction'

@@ -1,5 +1,5 @@
 import { isUnseen, signsOf } from '@/pdf/model'
-import { directedStretches, firstLetter, RIGHT_TO_LEFT } from '@/text/scripts'
+import { directedStretches, firstLetter, MIRRORED, numbersIn, RIGHT_TO_LEFT } from '@/text/scripts'
 
 /**
  * Letters as they are drawn, from left to right. PDF files hold drawn signs, not text: letters that join
@@ -41,18 +41,6 @@ const lamLigatures: Readonly<Record<string, number>> = {
 }
 
 const isMark = (character: string) => /\p{Mn}/u.test(character)
-const mirrored: Readonly<Record<string, string>> = {
-  '(': ')',
-  ')': '(',
-  '[': ']',
-  ']': '[',
-  '{': '}',
-  '}': '{',
-  '<': '>',
-  '>': '<',
-  '«': '»',
-  '»': '«',
-}
 
 function joined(characters: readonly string[], has: (character: string) => boolean): DrawnCharacter[] {
   const joinsNext = (character: string | undefined) =>
@@ -92,10 +80,6 @@ function joined(characters: readonly string[], has: (character: string) => boole
   return result
 }
 
-/** Numbers run from left to right within such words, with the signs that belong to them; in Arabic these are fewer. */
-const numbersIn = (text: string) =>
-  /\p{Script=Arabic}/u.test(text) ? /\p{Nd}+(?:[.,:/]\p{Nd}+)*/gu : /[#$€£₪%°]*\p{Nd}+(?:[.,:/+-]\p{Nd}+)*[$€£₪%‰°]*/gu
-
 /** Signs that are read from right to left, as they are drawn. */
 function fromRight(signs: readonly DrawnCharacter[]): DrawnCharacter[] {
   const text = signs.map((sign) => sign.text).join('')
@@ -105,7 +89,7 @@ function fromRight(signs: readonly DrawnCharacter[]): DrawnCharacter[] {
   for (const sign of signs) {
     const start = numbers.find(([from, to]) => offset >= from! && offset < to!)?.[0]
     if (start !== undefined && offset > start) pieces.at(-1)!.push(sign)
-    else pieces.push([{ ...sign, character: mirrored[sign.character] ?? sign.character }])
+    else pieces.push([{ ...sign, character: MIRRORED[sign.character] ?? sign.character }])
     offset += sign.text.length
   }
   return pieces.toReversed().flat()
