@@ -415,6 +415,22 @@ test('lanes get longer for steps that are moved past their end, unless these lea
   ).toEqual([])
 })
 
+test('the name of a phase stays on the first of upright lanes when another one comes in', () => {
+  const lane = (id: string, x: number) => {
+    const textMargins = { left: 0, right: 0, top: 0, bottom: 370 }
+    return { ...shape(id, 'crossFunctionalSwimlaneVertical', x, 0, 100, 400), textMargins } as VsdxElement
+  }
+  const geometry = { width: 100, height: 100, paths: [{ d: 'M 0 50 H 100', noFill: true }] }
+  const words = { textMargins: { left: 0, right: 140, top: -20, bottom: 8 }, geometry }
+  const line = { ...shape('phase', 'crossFunctionalSeparatorVertical', 0, 200, 200, 8), ...words } as VsdxElement
+  const [a, b] = [lane('a', 0), lane('b', 100)]
+  const page = { id: 0, name: '', width: 900, height: 500, isBackground: false, elements: [a, b, line] }
+  const identity = { id: 'new', sourceShapeId: 9 }
+  const actions = laneBesideActions({ page, lane: a, direction: 'right', identity, text: '', growsPage: false })!
+  const changes = { width: 300, textMargins: { left: 0, right: 240 } }
+  expect(actions.find((one) => 'elementId' in one && one.elementId === 'phase')).toMatchObject({ changes })
+})
+
 test('a line between phases stays in all the lanes that it goes through, whatever becomes of these', () => {
   const textMargins = { left: 0, right: 450, top: 0, bottom: 0 }
   const lane = (id: string, y: number) =>

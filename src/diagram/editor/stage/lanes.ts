@@ -165,7 +165,15 @@ function dividersThrough(
         ? []
         : dividers.map((one) => {
             const changes = { [from]: one[from] + way, [size]: one[size] + growth }
-            return { type: 'element.update', pageId, elementId: one.id, changes }
+            // The name of a phase stays on the first lane.
+            const margins = !isBelow && one.kind === 'shape' && isDivider(one) ? one.textMargins : undefined
+            const textMargins = margins && { ...margins, right: (margins.right ?? 0) + growth }
+            return {
+              type: 'element.update',
+              pageId,
+              elementId: one.id,
+              changes: { ...changes, ...(margins && { textMargins }) },
+            }
           }),
     /** What becomes of frames when the lanes begin and end elsewhere along their length. */
     lengthened: (next: LaneBox): VsdxAction[] => {
