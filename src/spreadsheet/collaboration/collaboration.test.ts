@@ -759,24 +759,27 @@ test('a row can be inserted while others change one cell after another over a sl
   expect(status).toBe('acknowledged')
 })
 
-test.each([
-  ['the same cell', 'A6', ['', 'x', ''], 1],
-  ['the one before it', 'A5', ['y', 'x', ''], 0],
-])('below a row that is still on its way, an entry in %s as somebody else’s', async (_, address, values, refused) => {
+test.each<[string, string, SpreadsheetAction, string, readonly string[], number]>([
+  ['a new row', 'the same cell as', rows('insert', 1), 'A6', ['', 'x', 'b'], 1],
+  ['a new row', 'the cell before', rows('insert', 1), 'A5', ['y', 'x', 'b'], 0],
+  ['a sorted list', 'the same cell as', sort('A5:A6'), 'A6', ['x', 'b', ''], 1],
+])('with %s still on its way, somebody fills %s another one', async (_, __, own, address, values, refused) => {
   const service = new TestService({ format: 'xlsx' })
   const told: unknown[] = []
   const ann = join(service, 'ann', {})
   const bob = join(service, 'bob', { onRollback: (...given) => void told.push(given) })
+  await ann.client.edit([paste('A5:A6', [{ value: 'a' }, { value: 'b' }])]).done
+  await service.settle(ann, bob)
   service.disconnect('bob')
   void ann.client.edit([set('A5', { value: 'x' })])
-  void bob.client.edit([rows('insert', 1)])
+  void bob.client.edit([own])
   void bob.client.edit([set(address, { value: 'y' })])
   await service.settle(ann)
   service.reconnect('bob')
   await service.settle(ann, bob)
   for (const { session } of [ann, bob]) {
-    const { cells } = session.getSnapshot().workbook.worksheets[0]!
-    expect(['A5', 'A6', 'A7'].map((one) => cells[one]?.value ?? '')).toEqual(values)
+    const { cells: filled } = session.getSnapshot().workbook.worksheets[0]!
+    expect(['A5', 'A6', 'A7'].map((one) => filled[one]?.value ?? '')).toEqual(values)
   }
   expect(told).toHaveLength(refused)
 })

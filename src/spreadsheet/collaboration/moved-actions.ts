@@ -323,7 +323,8 @@ export function setScopes(actions: readonly SpreadsheetAction[], workbook: () =>
 }
 
 /** Whether cells have other names afterwards. */
-export const movesCells = ({ type }: SpreadsheetAction): boolean => MOVES_CELLS.test(type) || type === 'range.move'
+export const movesCells = ({ type }: SpreadsheetAction): boolean =>
+  MOVES_CELLS.test(type) || type === 'range.move' || type === 'range.sort'
 
 /** Cells, rows and columns under the names that they have by now. */
 export const scopesNow = (scopes: readonly string[], follow: FollowCells): readonly string[] =>
@@ -333,7 +334,8 @@ export const scopesNow = (scopes: readonly string[], follow: FollowCells): reado
     const [row, column] = [keyOf('row'), keyOf('column')]
     if (sheet?.key === undefined || (row === undefined && column === undefined)) return [scope]
     const at = parseRangeAddress(`${column ?? 'A'}${Number(row ?? 0) + 1}`).start
-    const found = follow({ sheetId: sheet.key, range: formatRangeAddress({ start: at, end: at }) })
+    const cell = { sheetId: sheet.key, range: formatRangeAddress({ start: at, end: at }) }
+    const found = follow(cell, { isSorted: true })
     if (!found) return []
     const { start } = parseRangeAddress(found.range)
     const keys: Readonly<Record<string, string | number>> = {
