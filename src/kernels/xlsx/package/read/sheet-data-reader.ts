@@ -212,9 +212,9 @@ class SheetDataReader {
       const value = ++i
       while (i < end && b[i] !== quote) i++
       if (i >= end) return PARTIAL
-      const isSure = nameEnd - start === 1 && value === nameEnd + 2 && i - value <= LONGEST_SURE_VALUE
+      const name = nameEnd - start === 1 ? b[start]! : 0
+      const isSure = name >= 114 && name <= 116 && value === nameEnd + 2 && i - value <= LONGEST_SURE_VALUE
       if (!isSure && !isInTag(b, start, i + 1)) this.isDoubtful = true
-      const name = nameEnd - start === 1 ? b[start] : 0
       if (name === 114) {
         let letters = 0
         let at = value
@@ -495,10 +495,15 @@ function isInTag(b: Uint8Array, from: number, to: number): boolean {
     } else if (byte === QUOTE || byte === 39) {
       if (b[i - 1] !== EQUALS && b[i - 1]! > 32) return false
       quote = byte
-    }
+    } else if (NO_NAMES[byte] || (b[i - 1]! <= 32 && byte >= 48 && byte <= 57)) return false
   }
   return quote === 0
 }
+
+/** What stands neither in names nor between them. */
+const NO_NAMES = Uint8Array.from({ length: 256 }, (_, byte) =>
+  Number(/[!#-,;?-@[-^`{-~]/.test(String.fromCharCode(byte))),
+)
 
 /** Whether an element within a cell is one that cells have, and ends as it should. */
 function isPartOfCell(b: Uint8Array, from: number, name: number, stop: number): boolean {
