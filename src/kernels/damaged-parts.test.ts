@@ -91,6 +91,28 @@ test.each(Object.entries(FORMATS))(
   },
 )
 
+test.each(Object.entries(FORMATS))(
+  'a %s file in which a part can’t be found is saved without it',
+  async (extension, format) => {
+    const file = format.file()
+    const failures: string[] = []
+    for (const entry of readZip(file).values()) {
+      if (NEEDED.test(entry.name)) continue
+      // The mark before its name, without which nobody knows where its data begins.
+      const spoilt = file.slice()
+      const name = new TextDecoder('latin1').decode(file).indexOf(entry.name)
+      spoilt.fill(0, name - 30, name - 26)
+      try {
+        const { opened } = await openWithMending(spoilt, format.edit)
+        assertOfficePackageIntegrity(opened, `saved.${extension}`, spoilt)
+      } catch (error) {
+        failures.push(`${entry.name}: ${(error as Error).message}`)
+      }
+    }
+    expect(failures).toEqual([])
+  },
+)
+
 /** Whatever a wrong bit does to a packed part, the rest of the document is there. */
 test.each(Object.entries(FORMATS))('a %s file with a wrong bit in a part opens', async (extension, format) => {
   const file = format.file()
@@ -125,6 +147,7 @@ test('the cells of a sheet that has lost its end tags are there', async () => {
 
 test.each([
   ['a value runs on into the next cell', 'r="B1" s="1"', 'r="B1" s="1'],
+  ['a format has lost its name', ' s="1"', ' {="1"'],
   ['a cell has no beginning', '<c r="B1"', 'c r="B1"'],
   ['a row has no end', '</row>', ''],
   ['a formula has no end', '</f>', 'f>'],

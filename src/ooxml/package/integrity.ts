@@ -91,7 +91,7 @@ function faultsOf(entries: Entries, extension: string, before?: Entries): readon
   if (extension === 'vsdx') {
     const part = main === undefined ? undefined : windows.get(main)
     const entry = part === undefined ? undefined : entries.get(part)
-    const root = entry && (summaries.get(part!) ?? inspectPart(entry, report))?.root
+    const root = entry && (summaries.get(part!) ?? tryInspecting(entry, report))?.root
     const isWindows = root?.localName === 'Windows' && root.namespaceURI === VISIO
     if (!isWindows || contentTypeOf(part!) !== 'application/vnd.ms-visio.windows+xml') {
       report('Visio needs a related Windows part with its content type')
@@ -121,14 +121,19 @@ function inspectParts(entries: Entries, isChanged: (name: string) => boolean, re
     if (entry.isDirectory) continue
     names.add(name)
     if (!LINKS.test(name) && !isChanged(name)) continue
-    try {
-      const summary = inspectPart(entry, report)
-      if (summary) summaries.set(name, summary)
-    } catch (error) {
-      report(error instanceof Error ? error.message : String(error))
-    }
+    const summary = tryInspecting(entry, report)
+    if (summary) summaries.set(name, summary)
   }
   return { names, summaries }
+}
+
+function tryInspecting(entry: ZipEntry, report: Report): PartXmlSummary | undefined {
+  try {
+    return inspectPart(entry, report)
+  } catch (error) {
+    report(error instanceof Error ? error.message : String(error))
+    return undefined
+  }
 }
 
 function inspectPart(entry: ZipEntry, report: Report): PartXmlSummary | undefined {

@@ -30,6 +30,21 @@ test.each<[what: string, changes: Record<string, string>, part: string]>([
     'word/document.xml',
   ],
   [
+    'a wrong letter in the name of a part’s root',
+    { 'word/document.xml': PARTS['word/document.xml']!.replace('<w:doc', '<w:d,c') },
+    'word/document.xml',
+  ],
+  [
+    'a root that doesn’t begin as one',
+    { 'word/document.xml': PARTS['word/document.xml']!.replace('<w:doc', '|w:doc') },
+    'word/document.xml',
+  ],
+  [
+    'a wrong letter between a name and its value',
+    { 'word/document.xml': PARTS['word/document.xml']!.replace('<w:p/>', '<w:p 5="1"/>') },
+    'word/document.xml',
+  ],
+  [
     'a character that no document may hold',
     { 'word/document.xml': PARTS['word/document.xml']!.replace('<w:p/>', '\u000b<w:p/>') },
     'word/document.xml',
@@ -131,11 +146,12 @@ test('no wrong letter is left that other programs would refuse, though the docum
   for (const list of [
     types.replace('</Types>', '</Typos>'),
     `<?xml version="1.0" encodIng="UTF-8"?>${types}`,
+    types.replace('xmlns="http://schemas', 'xmlns="http://schdmas'),
     `<?xml version="1.0" encoding="UTFm8"?>${types}`,
   ]) {
     const { opened, mendedParts } = await openWithMending(packed({ '[Content_Types].xml': list }), readZip)
     expect(mendedParts).toEqual(['[Content_Types].xml'])
-    expect(new TextDecoder().decode(opened.get('[Content_Types].xml')!.bytes())).not.toMatch(/Typos|Ing|UTFm/)
+    expect(new TextDecoder().decode(opened.get('[Content_Types].xml')!.bytes())).not.toMatch(/Typos|Ing|UTFm|schd/)
   }
 })
 
@@ -354,14 +370,14 @@ test('of a packed part with a wrong bit stays what comes before it, in its place
 
 test('a reader that leaves out damaged parts gets what can be read of them', async () => {
   const whole = PARTS['word/document.xml']!
-  const read = (bytes: Uint8Array) => new OpenXmlPackage(bytes).load('word/document.xml')!
+  const read = (bytes: Uint8Array) => new OpenXmlPackage(bytes).load('word/sheet1.xml')!
   const closed: string[] = []
   const options = {
     lacksContent: (text: string) => !text.endsWith('</w:document>'),
     close: (text: string) => closed.push(text),
   }
   const cutOff = whole.slice(0, -4)
-  const opening = openWithMending(packed({ 'word/document.xml': cutOff }), read, options)
-  expect(await opening).toEqual({ opened: whole, mendedParts: ['word/document.xml'] })
+  const opening = openWithMending(packed({ 'word/sheet1.xml': cutOff }), read, options)
+  expect(await opening).toEqual({ opened: whole, mendedParts: ['word/sheet1.xml'] })
   expect(closed).toEqual([cutOff])
 })

@@ -147,9 +147,8 @@ function mainPartByType(file: OpenXmlPackage): [kind: string, path: string] | un
   return undefined
 }
 
-/** Parts without which there is nothing to show, so that readers fail because of them. */
-const MISSED =
-  /(?:^|\/)(?:document|workbook|presentation|sharedStrings|pivotCacheRecords\d*|(?:slide|sheet|page)\d*)\.xml$|^\[/i
+/** Parts that may be very long. Those who read them look at each letter themselves. */
+const LONG = /(?:^|\/)(?:sharedStrings|pivotCacheRecords\d*|sheet\d*)\.xml$/i
 /** Only others read these, and have put there what they like. */
 const isForOthers = (name: string) => /^customXml\//i.test(name)
 
@@ -166,7 +165,7 @@ async function mendUnmissed(bytes: Uint8Array): Promise<MendedPackage> {
     for (const [name, entry] of entries) {
       if (entry.isDirectory) continue
       if (isXml(name)) {
-        const isSound = MISSED.test(name) ? hasSoundDeclaration : isForOthers(name) ? canUnpack : isSoundPart
+        const isSound = LONG.test(name) || (isForOthers(name) && canUnpack(entry)) ? hasSoundDeclaration : isSoundPart
         if (!isSound(entry)) return mendPackage(bytes) ?? { bytes: bytes as Uint8Array<ArrayBuffer>, parts: [] }
         await letOthersRun()
         continue

@@ -16,6 +16,10 @@ const isFree = (name: string): boolean => /^\/?customXml\/|\.rels$|^\/?\[Content
 /** Lists of relationships and of content types. */
 export const isList = (name: string): boolean => /\.rels$|^\/?\[Content_Types\]\.xml$/i.test(name)
 
+/** In any other, a list is empty to all programs. */
+const namespaceOfList = (name: string) =>
+  /\.rels$/i.test(name) ? RELATIONSHIPS_NAMESPACE_URI : CONTENT_TYPES_NAMESPACE_URI
+
 /** What an entry of a list is known by, and what else it must say. */
 const ENTRIES: Readonly<Record<string, readonly [key: string, ...others: readonly string[]]>> = {
   Relationship: ['Id', 'Type', 'Target'],
@@ -40,10 +44,8 @@ function withWholeEntries(list: string, name: string): string {
       return `<${kind}${attributes}/>`
     },
   )
-  const [root, namespace] = /\.rels$/i.test(name)
-    ? ['Relationships', RELATIONSHIPS_NAMESPACE_URI]
-    : ['Types', CONTENT_TYPES_NAMESPACE_URI]
-  return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?><${root} xmlns="${namespace}">${entries.join('')}</${root}>`
+  const root = /\.rels$/i.test(name) ? 'Relationships' : 'Types'
+  return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?><${root} xmlns="${namespaceOfList(name)}">${entries.join('')}</${root}>`
 }
 
 const isSheet = (name: string): boolean => /^\/?xl\/worksheets\/[^/]+$/i.test(name)
@@ -73,7 +75,8 @@ function withValidPlaces(sheet: string): string {
 }
 
 /** A value that has lost its end runs on into the next tag, which may pass for a part of it. */
-const WHOLE_TAG = /^<[^\s<>/="']+(?:\s+[^\s<>/="']+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*\s*\/?>$/
+const WHOLE_TAG =
+  /^<[^\s<>/="']+(?:\s+[A-Za-z_:\u0080-\uffff][\w:.\-\u0080-\uffff]*\s*=\s*(?:"[^"<&]*(?:&#?\w+;[^"<&]*)*"|'[^'<&]*(?:&#?\w+;[^'<&]*)*'))*\s*\/?>$/
 
 const DECLARATION =
   /^<\?xml\s+version\s*=\s*(["'])1\.\d\1(?:\s+encoding\s*=\s*(["'])([A-Za-z][\w.-]*)\2)?(?:\s+standalone\s*=\s*(["'])(?:yes|no)\4)?\s*\?>/
@@ -83,9 +86,9 @@ export function hasSoundDeclaration(entry: ZipEntry): boolean {
   try {
     const [beginning = new Uint8Array(0)] = entry.pieces()
     const text = new TextDecoder(detectXmlEncoding(beginning).encoding).decode(beginning.subarray(0, 400))
-    if (!text.startsWith('<?xml ')) return true
+    if (!/^<\?xml\s/i.test(text)) return true
     const declaration = DECLARATION.exec(text)
-    return declaration !== null && new TextDecoder(declaration[3]) !== undefined
+    return declaration !== null && new TextDecoder(declaration[3]).encoding !== ''
   } catch (error) {
     // An encoding that doesn't exist; what can't be unpacked is told by others.
     return !(error instanceof RangeError)
@@ -98,12 +101,12 @@ export function isSoundPart(entry: ZipEntry): boolean {
   try {
     const xml = new XmlScanner(entry.pieces())
     let hasRoot = false
-    const holdsCells = isSheet(entry.name)
     while (xml.next()) {
       if (xml.kind !== 'start') continue
-      if (holdsCells && !WHOLE_TAG.test(xml.source)) return false
+      if (!WHOLE_TAG.test(xml.source)) return false
       if (hasRoot) continue
       hasRoot = true
+      if (isList(entry.name) && xml.namespace !== namespaceOfList(entry.name)) return false
       if (!isFree(entry.name) && withKnownNamespaces(xml.source) !== xml.source) return false
     }
     return hasRoot
@@ -152,6 +155,18 @@ export function readableBytes(entry: ZipEntry): Uint8Array {
   return new Uint8Array(0)
 }
 
+const ROOTS =
+  /^(?:document|styles|numbering|settings|footnotes|endnotes|comments|hdr|ftr|workbook|worksheet|sst|styleSheet|presentation|sldMaster|sldLayout|sld|notes|theme|VisioDocument|Masters|MasterContents|Pages|PageContents|Windows)$/
+
+/** A part whose root has a wrong letter in its name is called again as it ends. Its first element would pass for the root. */
+function withRightRoot(text: string): string {
+  const [, name, word = ''] = /<\/((?:[\w.-]+:)?(\w+))\s*>\s*$/.exec(text.slice(-100)) ?? []
+  if (!ROOTS.test(word)) return text
+  return text.replace(/^(\s*(?:<\?xml\s[^>]*>\s*)?)([^\s>]*)/, (whole, before: string, tag: string) =>
+    tag === `<${name}` || tag.startsWith('<!') || tag.startsWith('<?') ? whole : `${before}<${name}`,
+  )
+}
+
 /** What can be read of a damaged part, as a well-formed text; nothing where that is nothing. */
 export function mendPart(entry: ZipEntry): string | undefined {
   const bytes = readableBytes(entry)
@@ -159,8 +174,8 @@ export function mendPart(entry: ZipEntry): string | undefined {
   // Data that went astray ends in pieces of other texts.
   const depths = isSheet(entry.name) ? SHEET_DEPTHS : undefined
   // A wrong letter in the declaration is enough for other programs to refuse the document.
-  let mended = mendXml(text, { untilBroken: bytes.length !== entry.size, depths })?.replace(
-    /^<\?xml\s[^>]*>/,
+  let mended = mendXml(withRightRoot(text), { untilBroken: bytes.length !== entry.size, depths })?.replace(
+    /^<\?xml\s[^]*?\?>/i,
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>',
   )
   if (mended === undefined) return undefined

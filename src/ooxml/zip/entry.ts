@@ -130,8 +130,18 @@ export function changedEntries(
 ): readonly string[] {
   return [...new Set([...after.keys(), ...before.keys()])].filter((name) => {
     const [old, next] = [before.get(name), after.get(name)]
-    return !old || !next || old.size !== next.size || old.pack().crc32 !== next.pack().crc32
+    return !old || !next || old.size !== next.size || checksumOf(old) !== checksumOf(next)
   })
+}
+
+/** Nothing where the data of a damaged archive can't be found. */
+function checksumOf(entry: ZipEntry): number | undefined {
+  try {
+    return entry.pack().crc32
+  } catch (error) {
+    if (error instanceof ZipError) return undefined
+    throw error
+  }
 }
 
 function joinedOnce(chunks: readonly Uint8Array[]): Uint8Array {

@@ -51,7 +51,8 @@ function collectEntries(
   const records: ZipRecord[] = []
   const entries = new Map<string, ZipEntry>()
   let total = 0
-  for (const record of found) {
+  for (const listed of found) {
+    const record = withoutFalseLock(source, listed)
     if (records.push(record) > limits.entries) {
       throw new ZipError('limit', `The archive holds more than ${limits.entries} entries`)
     }
@@ -111,6 +112,15 @@ const isEqual = (one: Uint8Array, other: Uint8Array): boolean =>
   one.length === other.length && one.every((byte, at) => byte === other[at])
 
 const isSafeName = (name: string): boolean => name !== '' && !name.includes('\0') && !name.split(/[/\\]/).includes('..')
+
+/** A wrong bit in the directory alone locks nothing. */
+function withoutFalseLock(source: ZipSource, record: ZipRecord): ZipRecord {
+  const { header, start } = record
+  if (!(header.flags & 1)) return record
+  const before = viewOf(source.subarray(start, start + 8))
+  const isLocked = before.byteLength < 8 || before.getUint32(0, true) !== LOCAL_HEADER || before.getUint16(6, true) & 1
+  return isLocked ? record : { ...record, header: { ...header, flags: header.flags & ~1 } }
+}
 
 function checkRecord({ header, method, packedSize, size }: ZipRecord, name: string): void {
   if (header.flags & 1) throw new ZipError('encrypted', `"${name}" is encrypted`)

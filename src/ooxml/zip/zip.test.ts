@@ -132,7 +132,7 @@ describe('limits', () => {
     ['a path out with "\\"', () => named('..\\b'), 'damaged: "..\\b" is a path that leaves the archive'],
     [
       'an encrypted entry',
-      () => refusalOf(() => readZip(patch(archive, CENTRAL, 8, [1]))),
+      () => refusalOf(() => readZip(patch(patch(archive, CENTRAL, 8, [1]), LOCAL, 6, [1]))),
       'encrypted: "a.xml" is encrypted',
     ],
     [
@@ -179,8 +179,11 @@ describe('damaged data', () => {
     expect(read(bytes, name)).toEqual([`damaged: "${name}" is damaged`, `damaged: "${name}" is damaged`])
   })
 
-  it('reads what only the directory calls compressed in an unknown way', () => {
-    expect(read(patch(archive, CENTRAL, 10, [72]), 'a.xml')).toEqual(read(archive, 'a.xml'))
+  it.each([
+    ['compressed in an unknown way', 10, 72],
+    ['encrypted', 8, 1],
+  ])('reads what only the directory calls %s', (_, place, value) => {
+    expect(read(patch(archive, CENTRAL, place, [value]), 'a.xml')).toEqual(['none', 'none'])
   })
 
   it('copies unknown compression and refuses to unpack it', () => {
