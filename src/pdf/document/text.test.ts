@@ -158,6 +158,15 @@ it.each<[string, [string, number, number][], string[]]>([
     ['جيل حتى'],
   ],
   [
+    'a word in brackets at the end of a line',
+    [
+      ['.', 0, 4],
+      ['(', 4, 4],
+      ['الميناء', 8, 50],
+    ],
+    ['الميناء).'],
+  ],
+  [
     'cells',
     [
       ['הנמל', 0, 40],

@@ -155,7 +155,9 @@ function isFromRight(items: readonly PdfTextItem[], most = false): boolean {
  */
 function readLine<Item extends PdfTextItem>(line: readonly Item[], isAmongTurned: boolean): readonly Item[] {
   const [first, last] = [line.findIndex(isTurned), line.findLastIndex(isTurned)]
-  if (first === last) return line
+  // One word may have signs at its ends; beside numbers nothing tells which comes first.
+  const isWithSigns = first >= 0 && line.every((item) => isTurned(item) || !/[\p{L}\p{N}]/u.test(item.str))
+  if (first === last) return line.length > 1 && isAmongTurned && isWithSigns ? readFromRight(line) : line
   if (isFromRight(line, isAmongTurned)) return readFromRight(line)
   const end = line.findIndex((item, index) => index > first && hasLatin(item))
   const inside = line.slice(
