@@ -169,8 +169,7 @@ test.each([
 })
 
 /** Without these there is no document. */
-const NEEDED =
-  /^\[Content_Types\]|^(?:word\/document|ppt\/presentation|xl\/workbook|visio\/(?:document|pages\/pages))\.xml$|visio\/_rels/
+const NEEDED = /^\[Content_Types\]|^(?:word\/document|ppt\/presentation|xl\/workbook|visio\/document)\.xml$/
 
 test.each(Object.entries(FORMATS))(
   'a %s file that lacks a part opens, is edited and saved',

@@ -84,6 +84,22 @@ export function missingList(file: OpenXmlPackage, lost: readonly string[]): { pa
 }
 
 /**
+ * Ties a drawing to the list of its pages again, where only the way there is lost, or begins a new list, where there are
+ * pages. Gives the list's path.
+ */
+export function findLostPages(editor: PackageEditor, main: string): string | undefined {
+  if (!editor.contentType(main).includes('visio') || editor.relatedPart(main, 'pages') !== undefined) return undefined
+  const [page] = editor.paths(/(?:^|\/)pages\/page\d+\.xml$/i)
+  if (page === undefined) return undefined
+  const path = page.replace(/[^/]*$/, 'pages.xml')
+  const contentType = 'application/vnd.ms-visio.pages+xml'
+  if (!editor.has(path)) editor.add({ path, contentType, content: emptyList(contentType)! })
+  for (const [id, part] of editor.relationshipsOf(main)) if (part === path) editor.unrelate(main, id)
+  editor.relate(main, 'http://schemas.microsoft.com/visio/2010/relationships/pages', path)
+  return path
+}
+
+/**
  * Where the list of slides, sheets or pages was damaged, those that it doesn't name any more come after the others. They
  * are there, but nobody would see them, and saving would lose them.
  */

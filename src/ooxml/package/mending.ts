@@ -3,7 +3,7 @@ import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
-import { beginListAnew, listLostContents, missingList } from './lost-contents'
+import { beginListAnew, findLostPages, listLostContents, missingList } from './lost-contents'
 import { replaceLostLayouts, replaceLostMaster } from './lost-layouts'
 import { lostLinks } from './lost-links'
 import { lostTypes } from './lost-types'
@@ -87,7 +87,11 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     editor.write(links.path, links.text)
     parts.push(links.path)
   }
-  if (found.mainPart !== undefined && replaceLostMaster(editor, found.mainPart)) parts.push(found.mainPart)
+  if (found.mainPart !== undefined) {
+    if (replaceLostMaster(editor, found.mainPart)) parts.push(found.mainPart)
+    const pages = findLostPages(editor, found.mainPart)
+    if (pages !== undefined) parts.push(pages)
+  }
   listLostContents(editor, found, parts)
   const missing = forgetMissingParts(editor)
   parts.push(...(isWhole ? missing : ['/']))
