@@ -219,6 +219,12 @@ it('reads letters that a browser draws one by one from the left, with names in p
   ])
 })
 
+it('reads hours in the cells of an Arabic page from the right', () => {
+  const read = (word: string) =>
+    joinTurnedPieces([{ ...item(word, 100, 80), dir: 'rtl', hasEOL: true }, item('20:00–8:00', 0, 80)]).at(-1)!.str
+  expect([read('السبت'), read('Sat')]).toEqual(['8:00–20:00', '20:00–8:00'])
+})
+
 it('reads Arabic letters in an English line from the right, and the line from the left', () => {
   const letter = (str: string, x: number) => ({ ...item(str, x, 80), dir: 'rtl' })
   const line = [item('It says', 0, 80), letter('د', 70), letter('ق', 80), item(' (may)', 90, 80)]

@@ -141,6 +141,9 @@ function readFromRight<Item extends PdfTextItem>(items: readonly Item[]): readon
   return [...pieces.slice(0, -1), { ...pieces.at(-1)!, hasEOL: items.at(-1)!.hasEOL }]
 }
 
+/** "20:00–8:00" by itself, as cells have their hours. Hyphens keep numbers in their order, dashes don't. */
+const RANGE = /^(\p{Nd}[\p{Nd}.,:/]*)(\s*[–—]\s*)(\p{Nd}[\p{Nd}.,:/]*)$/u
+
 /** Whether more words run from right to left; of `most` lines that do, one may hold some more names. */
 function isFromRight(items: readonly PdfTextItem[], most = false): boolean {
   const words = items.map(({ str, hasEOL }) => (hasEOL ? `${str} ` : str)).join('')
@@ -155,6 +158,8 @@ function isFromRight(items: readonly PdfTextItem[], most = false): boolean {
  */
 function readLine<Item extends PdfTextItem>(line: readonly Item[], isAmongTurned: boolean): readonly Item[] {
   const [first, last] = [line.findIndex(isTurned), line.findLastIndex(isTurned)]
+  const [only, another] = line
+  if (only && !another && isAmongTurned) return [{ ...only, str: only.str.replace(RANGE, '$3$2$1') }]
   // One word may have signs at its ends; beside numbers nothing tells which comes first.
   const isWithSigns = first >= 0 && line.every((item) => isTurned(item) || !/[\p{L}\p{N}]/u.test(item.str))
   if (first === last) return line.length > 1 && isAmongTurned && isWithSigns ? readFromRight(line) : line
