@@ -30,6 +30,9 @@ function joined(all: string, lone: string, letter: string): string {
   return whole.length === 1 ? whole : all
 }
 
+/** Some programs draw Arabic vowels so far from their letter that the renderer sees a gap. */
+const gapBeforeVowel = /(?<=\p{Script=Arabic}) (?=[\u064B-\u0652\u0670])/gu
+
 /** Text as others can read it: letters together with the marks that surely belong to them. */
 const withWholeLetters = (text: string): string =>
   text
@@ -37,6 +40,7 @@ const withWholeLetters = (text: string): string =>
       joined(all, lone || first, letter || capital),
     )
     .replaceAll(below, (all: string, letter: string, lone: string) => joined(all, lone, letter))
+    .replaceAll(gapBeforeVowel, '')
 
 /** A mark that is drawn over the letter behind it ends one piece of text, and the letter begins the next. */
 function joinPieces<Item extends PdfTextItem>(before: Item, after: Item): readonly [Item, Item] | undefined {

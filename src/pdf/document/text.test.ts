@@ -126,6 +126,7 @@ it.each([
   ['na¨ıve', 'naïve'],
   ['Universit¨at, ¨Ubung', 'Universität, Übung'],
   ['garc¸on', 'garçon'],
+  ['استحم \u0651 قبل', 'استحم\u0651 قبل'],
   ['geht´s', 'geht´s'],
   ['die Gr ¨oße', 'die Gr ¨oße'],
   ['/˜anna', '/˜anna'],
