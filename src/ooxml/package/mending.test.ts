@@ -35,6 +35,13 @@ test.each<[what: string, changes: Record<string, string>, part: string]>([
     'word/document.xml',
   ],
   [
+    'a wrong letter in all namespaces, with another fault',
+    {
+      'word/document.xml': PARTS['word/document.xml']!.replace('schemas', 'schEmas').replace('<w:p/>', '<w:p/></w:x>'),
+    },
+    'word/document.xml',
+  ],
+  [
     'a root that doesn’t begin as one',
     { 'word/document.xml': PARTS['word/document.xml']!.replace('<w:doc', '|w:doc') },
     'word/document.xml',

@@ -1,3 +1,4 @@
+import { isOneLetterOff } from '../xml/characters'
 import { detectXmlEncoding } from '../xml/encoding'
 import { mendXml } from '../xml/mend'
 import { XmlScanner } from '../xml/scanner'
@@ -167,15 +168,24 @@ function withRightRoot(text: string): string {
   )
 }
 
+const HOSTS = ['http://schemas.openxmlformats.org/', 'http://schemas.microsoft.com/']
+
+/** Packed texts repeat what stood before: with one wrong bit in a name that begins so, all of them are wrong. */
+const withRightHosts = (text: string): string =>
+  text.replace(/(["'])(http:\/\/[^"'/]+\/)/g, (whole, quote: string, start: string) => {
+    const host = HOSTS.find((one) => isOneLetterOff(start, one))
+    return host ? quote + host : whole
+  })
+
 /** What can be read of a damaged part, as a well-formed text; nothing where that is nothing. */
 export function mendPart(entry: ZipEntry): string | undefined {
   const bytes = readableBytes(entry)
-  const text = new TextDecoder(detectXmlEncoding(bytes).encoding).decode(bytes)
+  const text = withRightHosts(new TextDecoder(detectXmlEncoding(bytes).encoding).decode(bytes))
   // Data that went astray ends in pieces of other texts.
   const depths = isSheet(entry.name) ? SHEET_DEPTHS : undefined
   // A wrong letter in the declaration is enough for other programs to refuse the document.
   let mended = mendXml(withRightRoot(text), { untilBroken: bytes.length !== entry.size, depths })?.replace(
-    /^<\?xml\s[^]*?\?>/i,
+    /^<\?[^]*?\?>/,
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>',
   )
   if (mended === undefined) return undefined

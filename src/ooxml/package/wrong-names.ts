@@ -1,3 +1,4 @@
+import { isOneLetterOff } from '../xml/characters'
 import type { ZipEntry } from '../zip/entry'
 import { readOtherNames } from '../zip/reader'
 import { OpenXmlPackage } from './open-package'
@@ -55,8 +56,4 @@ function linkedParts(file: OpenXmlPackage): ReadonlySet<string> {
     }
   }
   return parts
-}
-
-function isOneLetterOff(name: string, other: string): boolean {
-  return name.length === other.length && [...name].filter((letter, at) => letter !== other[at]).length === 1
 }

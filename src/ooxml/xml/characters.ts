@@ -94,3 +94,11 @@ export function decodeXmlEntities(raw: string): string {
 export function withLineFeeds(text: string): string {
   return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
 }
+
+/** Whether two texts are as long and differ in a single letter, as a wrong bit leaves them. */
+export function isOneLetterOff(one: string, other: string): boolean {
+  if (one.length !== other.length) return false
+  let differences = 0
+  for (let at = 0; at < one.length && differences < 2; at++) if (one[at] !== other[at]) differences++
+  return differences === 1
+}
