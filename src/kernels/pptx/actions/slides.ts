@@ -33,11 +33,14 @@ import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
   FOOTERS,
+  isCaption,
   isEmptyElement,
   layoutFields,
   layoutOf,
   ownElements,
   pairedPlaceholders,
+  roleOf,
+  sharedArea,
 } from '../edit/placeholders'
 import { keepPlacesReadable, keepReadable, keepTemplatesReadable, withWantedLetters } from '../edit/readable'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
@@ -200,12 +203,18 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   const footers = layout.elements.filter(({ placeholder }) => placeholder && FOOTERS.has(placeholder.type))
   const pairs = pairedPlaceholders(own, [...places, ...footers])
   const before = layoutOf(edit.deck, slide)?.elements.filter(({ placeholder }) => placeholder) ?? []
-  const left = use === 'choose' ? pairedPlaceholders(own, before) : new Map<PptxElement, PptxElement>()
+  const left = reconcile ? pairedPlaceholders(own, before) : new Map<PptxElement, PptxElement>()
+  const staying = own.filter((one) => one.placeholder && !pairs.has(one) && !isEmptyElement(one))
   let number = highestShapeNumber(slide)
   const kept = own.flatMap((element): PptxElement[] => {
     const place = pairs.get(element)
-    if (place && use === 'choose' && element.type === 'text' && !isEmptyElement(element)) {
-      return [movedText(withWantedLetters(element), left.get(element), place, edit.deck.theme)]
+    if (place && reconcile && !isEmptyElement(element)) {
+      const isFixed = isCaption(element) || (use === 'choose' && wouldCover(staying, element, place))
+      if (element.type === 'text' && (isFixed || use === 'choose')) {
+        const moved = movedText(withWantedLetters(element), left.get(element), place, edit.deck.theme)
+        return [isFixed ? inOwnBox(moved, element) : moved]
+      }
+      if (isFixed) return [boundTo(inOwnBox(element, element), place)]
     }
     if (place) return [reconcile ? inPlace(element, place, edit.deck, slide, layout) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]
@@ -232,6 +241,18 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   keepReadable(edit, slide)
   adaptToOwnGround(edit, slideId)
   keepPlacesReadable(edit, slideId)
+}
+
+/** Whether content would go over some that the layout has no place for, and that it stood beside. */
+function wouldCover(staying: readonly PptxElement[], element: PptxElement, place: PptxElement): boolean {
+  if (roleOf(element.placeholder!.type) !== 'content') return false
+  const isOver = (one: PptxElement, other: PptxElement) => sharedArea(one, other) > 0.02 * one.width * one.height
+  return staying.some((one) => isOver(one, place) && !isOver(one, element))
+}
+
+function inOwnBox<Element extends PptxElement>(element: Element, { x, y, width, height }: PptxElement): Element {
+  const { sourceTransform: _, ...free } = element
+  return { ...(free as Element), x, y, width, height }
 }
 
 /** Without resetting, a placeholder only takes a place that it had from the layout. */

@@ -50,3 +50,44 @@ test('a list takes the place for text in a layout whose first place is for a pic
   )
   expect(deck.model.slides[0]!.elements.find(({ id }) => id === elementId)!.placeholder!.type).toBe('body')
 })
+
+test('captions in the letters of a placeholder stay below their picture, whatever layout the slide gets', () => {
+  const box = '<a:xfrm><a:off x="900000" y="5000000"/><a:ext cx="4000000" cy="400000"/></a:xfrm>'
+  const caption =
+    '<p:sp><p:nvSpPr><p:cNvPr id="90" name="Caption"/><p:cNvSpPr txBox="1"/><p:nvPr><p:ph idx="1"/></p:nvPr></p:nvSpPr>' +
+    `<p:spPr>${box}</p:spPr><p:txBody><a:bodyPr/><a:p><a:r><a:t>The harbour</a:t></a:r></a:p></p:txBody></p:sp>`
+  const deck = Deck.create().rewritten({
+    'ppt/slides/slide1.xml': (markup) => markup.replace('</p:spTree>', `${caption}</p:spTree>`),
+  })
+  const { id: slideId } = deck.model.slides[0]!
+  const place = () => {
+    const { x, y, width, height } = deck.model.slides[0]!.elements.find(({ name }) => name === 'Caption')!
+    return [x, y, width, height].map(Math.round)
+  }
+  const before = place()
+  for (const kind of ['obj', 'twoObj', 'titleOnly']) {
+    const { id: layoutId } = deck.model.layouts!.find(({ type }) => type === kind)!
+    deck.run({ type: 'applySlideLayout', slideId, layout: layoutId })
+    expect(place()).toEqual(before)
+    deck.run({ type: 'applyDeckLayout', slideId, layoutId, reconcile: true })
+    expect(place()).toEqual(before)
+  }
+})
+
+test('the left column keeps its width where a layout has no place for the right one', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[0]!
+  const choose = (kind: string) =>
+    deck.run({
+      type: 'applySlideLayout',
+      slideId,
+      layout: deck.model.layouts!.find(({ type }) => type === kind)!.id,
+    })
+  choose('twoObj')
+  const columns = () => deck.model.slides[0]!.elements.filter(({ placeholder }) => placeholder?.type === 'obj')
+  for (const { id: elementId } of columns()) deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'Harbour' })
+  const boxes = () => columns().map(({ x, width }) => [x, width])
+  const before = boxes()
+  choose('obj')
+  expect(boxes()).toEqual(before)
+})

@@ -130,25 +130,56 @@ export function unusedPlaceholder(slide: PptxSlide, { placeholder }: PptxElement
   return isTaken ? undefined : placeholder
 }
 
+/**
+ * Some programs write captions as text boxes with the number of a placeholder, to have its letters: they belong below
+ * their picture, wherever that is.
+ */
+export const isCaption = (element: PptxElement): boolean =>
+  element.type === 'text' &&
+  element.placeholder !== undefined &&
+  roleOf(element.placeholder.type) === 'content' &&
+  element.isTextBox === true &&
+  !element.locks?.noGrouping &&
+  !element.sourceTransform?.inherited
+
+type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
+
+/** The area that two boxes have in common. */
+export function sharedArea(one: Box, other: Box): number {
+  const across = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x)
+  const down = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y)
+  return Math.max(0, across) * Math.max(0, down)
+}
+
 const ONLY_TEXT: ReadonlySet<string> = new Set(['title', 'ctrTitle', 'subTitle', 'body'])
 
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
  * then any content for the rest, though no words where a picture belongs, and no chart or table where words do. The same
- * number may be another column
- * elsewhere: it only counts if all content finds its own.
+ * number may be another column elsewhere: it only counts if all content finds its own. Captions have the place in which
+ * they stand with their picture.
  */
 export function pairedPlaceholders(
-  elements: readonly PptxElement[],
+  all: readonly PptxElement[],
   places: readonly PptxElement[],
 ): ReadonlyMap<PptxElement, PptxElement> {
   const pairs = new Map<PptxElement, PptxElement>()
   const taken = new Set<PptxElement>()
   const isContent = ({ type }: PptxPlaceholder) => roleOf(type) === 'content'
-  const countContent = (all: readonly PptxElement[]) =>
-    all.filter(({ placeholder }) => placeholder && isContent(placeholder)).length
-  const pair = (all: readonly PptxElement[], fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
-    for (const element of all) {
+  for (const caption of all.filter(isCaption)) {
+    const [around] = places
+      .filter((place) => !taken.has(place) && isContent(place.placeholder!) && holdsText(place.placeholder!.type))
+      .filter((place) => sharedArea(caption, place) > 0)
+      .toSorted((one, other) => sharedArea(caption, other) - sharedArea(caption, one))
+    if (!around) continue
+    pairs.set(caption, around)
+    taken.add(around)
+  }
+  const elements = all.filter((one) => !isCaption(one))
+  const countContent = (some: readonly PptxElement[]) =>
+    some.filter(({ placeholder }) => placeholder && isContent(placeholder)).length
+  const pair = (some: readonly PptxElement[], fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
+    for (const element of some) {
       if (!element.placeholder || pairs.has(element)) continue
       const { placeholder } = element
       const hasWords = holdsText(placeholder.type) && element.type === 'text' && !isEmptyElement(element)
@@ -167,11 +198,11 @@ export function pairedPlaceholders(
     ({ placeholder: one }) => !one || !isContent(one) || places.some((place) => isSame(one, place.placeholder!)),
   )
   // Where there are too few places, what says something comes first.
-  const isCrowded = countContent(elements) > countContent(places)
-  for (const all of isCrowded ? [elements.filter((one) => !isEmptyElement(one)), elements] : [elements]) {
-    pair(all, (one, other) => isSame(one, other) && (areNumbered || !isContent(one)))
-    pair(all, (one, other) => one.type === other.type)
-    pair(all, (one, other) => roleOf(one.type) === roleOf(other.type))
+  const isCrowded = countContent(elements) > countContent(places.filter((place) => !taken.has(place)))
+  for (const some of isCrowded ? [elements.filter((one) => !isEmptyElement(one)), elements] : [elements]) {
+    pair(some, (one, other) => isSame(one, other) && (areNumbered || !isContent(one)))
+    pair(some, (one, other) => one.type === other.type)
+    pair(some, (one, other) => roleOf(one.type) === roleOf(other.type))
   }
   return pairs
 }
