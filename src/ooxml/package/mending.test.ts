@@ -162,6 +162,19 @@ test('no wrong letter is left that other programs would refuse, though the docum
   }
 })
 
+test.each([
+  ['checksum', 16],
+  ['packed size', 20],
+  ['place', 42],
+])('a wrong %s in the archive’s list loses nothing of the part', async (_, field) => {
+  const sound = packed()
+  const at = new TextDecoder('latin1').decode(sound).lastIndexOf('word/document.xml') - 46 + field
+  const { opened, mendedParts } = await openWithMending(sound.with(at, sound[at]! ^ 2), (bytes) =>
+    new OpenXmlPackage(bytes).load('word/document.xml'),
+  )
+  expect([opened, mendedParts.length]).toEqual([PARTS['word/document.xml'], 1])
+})
+
 test('a wrong checksum isn’t copied, also where nobody here reads the part', async () => {
   const sound = packed({ 'customXml/item1.xml': '<own/>' })
   const letters = new TextDecoder('latin1').decode(sound)

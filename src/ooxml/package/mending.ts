@@ -1,5 +1,6 @@
 import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
+import { readZipByHeaders } from '../zip/reader'
 import { writeZip } from '../zip/writer'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { forgetLostEntries } from './lost-entries'
@@ -35,8 +36,19 @@ const withReadableBytes = (entry: ZipEntry) =>
 export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const { entries, isWhole, parts } = readableEntries(bytes)
   let lost: readonly string[] = []
-  for (const [name, entry] of entries) {
-    if (entry.isDirectory) continue
+  let byHeaders: ReadonlyMap<string, ZipEntry> | undefined
+  /** What only the archive's list is wrong about. */
+  const wholeEntry = (name: string) => {
+    const entry = (byHeaders ??= entriesByHeaders(bytes)).get(name)
+    return entry && canUnpack(entry) ? entry : undefined
+  }
+  for (const [name, listed] of entries) {
+    if (listed.isDirectory) continue
+    const entry = (isWhole && !canUnpack(listed) && wholeEntry(name)) || listed
+    if (entry !== listed) {
+      entries.set(name, entry)
+      parts.push(name)
+    }
     if (!isXml(name)) {
       if (canUnpack(entry)) continue
       parts.push(name)
@@ -110,6 +122,15 @@ function readableEntries(bytes: Uint8Array) {
   } catch (error) {
     if (!(error instanceof ZipError) || error.code !== 'damaged') throw error
     return { entries: new Map(openPackageArchive(bytes, { isForgiving: true })), isWhole: false, parts: [] as string[] }
+  }
+}
+
+function entriesByHeaders(bytes: Uint8Array): ReadonlyMap<string, ZipEntry> {
+  try {
+    return readZipByHeaders(bytes)
+  } catch (error) {
+    if (error instanceof ZipError) return new Map()
+    throw error
   }
 }
 

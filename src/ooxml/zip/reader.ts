@@ -41,6 +41,10 @@ export function readZip(source: ZipSource, options: ZipReadOptions = {}): Map<st
   }
 }
 
+/** The entries as the headers before their data tell them, for those that the directory tells wrongly. */
+export const readZipByHeaders = (bytes: Uint8Array): Map<string, ZipEntry> =>
+  collectEntries(bytes, recoverRecords(bytes), { isForgiving: true })
+
 function collectEntries(
   source: ZipSource,
   found: Iterable<ZipRecord>,
