@@ -63,6 +63,8 @@ function collectEntries(
     const written = decodeName(record.header.nameBytes)
     const name = usualName(written)
     const header = name === written ? record.header : { ...record.header, ...encodedName(name) }
+    // What went astray in a damaged archive has such names.
+    if (isForgiving && !isSafeName(written)) continue
     checkRecord(record, written)
     if (record.size > limits.entryBytes) {
       throw new ZipError('limit', `"${name}" would unpack to more than ${inMegabytes(limits.entryBytes)}`)

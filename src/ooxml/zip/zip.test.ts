@@ -87,6 +87,12 @@ describe('reading', () => {
     ])
   })
 
+  it('reads the other entries where one has a name that can’t be', () => {
+    const [first, second] = [createZipEntry('..', encode('<a/>')), createZipEntry('b.xml', encode('<b/>'))]
+    const cut = writeZip([first, second]).subarray(0, -30)
+    expect([...readZip(cut, { isForgiving: true }).keys()]).toEqual(['b.xml'])
+  })
+
   it('finds an entry by both names that a damaged archive gives it', () => {
     const archive = patch(sample(), CENTRAL, 46, [0x63])
     expect([...readZip(archive).keys()]).toEqual(['c.xml', 'c/rows.xml'])
