@@ -214,6 +214,8 @@ describe('pasting', () => {
     ['a\n', 2, 'x', 'a\nx'],
     ['> a\n', 4, '$x$', '> a\n\n$x$'],
     ['a\n', 2, '$$x$$', 'a\n\n$$x$$\n\n'],
+    ['1. a\n2. \n\nb', 8, '1. x\n   - y\n2. z\n', '1. a\n1. x\n   - y\n2. z\n\nb'],
+    ['> - ', 4, '- x\n- y', '> - x\n> - y'],
   ])('gives room in %j at %i to %j only where it stands for itself', (text, at, pasted, expected) => {
     expect(after(text, pasteCommand(text, { start: at, end: at }, pasted))).toBe(expected)
   })

@@ -451,12 +451,29 @@ function withoutLineEnd(text: string, range: SourceRange): SourceRange {
   return { start: range.start, end: range.end - lineBreak.length }
 }
 
+const itemMark = String.raw`(?:[-+*]|\d{1,9}[.)])[ \t]`
+const emptyItem = new RegExp(String.raw`^((?:[ \t]|> ?)*)${itemMark}+$`)
+const beginsItem = new RegExp(`^${itemMark}`)
+
+/** Where the caret's item has no words yet and a list is pasted: the list, with its own marks in the place of that one. */
+export function pasteOverItem(text: string, { start, end }: SourceRange, pasted: string): TextCommand | undefined {
+  const from = lineStart(text, start)
+  const [, around] = emptyItem.exec(text.slice(from, start)) ?? []
+  if (around === undefined || !beginsItem.test(pasted) || text.slice(end, lineEnd(text, end)).trim()) return undefined
+  const lines = pasted.trimEnd().split(/\r\n|\n/)
+  const written = lines.join(lineBreakOf(text) + around)
+  const range = { start: from + around.length, end }
+  return { action: { type: 'replaceText', range, text: written }, selection: caretAt(range.start + written.length) }
+}
+
 /**
  * Pasted text in the place of the selection, several lines as paragraphs of their own. Below a table, code or a formula one
  * goes on in a new paragraph: words in their last line would be lost.
  */
 export function pasteCommand(text: string, selection: SourceRange, pasted: string): TextCommand {
   const range = withoutLineEnd(text, selection)
+  const item = pasteOverItem(text, range, pasted)
+  if (item) return item
   const written = writeBetween(text, range, pasted)
   const isAtLineEnd = /^[ \t]*(?:\r?\n|$)/.test(text.slice(range.end))
   const isClosed = isAtLineEnd && (isInTable(written, written.length) || closedAtEnd.test(written))

@@ -36,6 +36,7 @@ import {
   paragraphStyleCommand,
   pasteBelowCommand,
   pasteCommand,
+  pasteOverItem,
   toggleTaskAction,
   type ParagraphStyle,
   type TextCommand,
@@ -237,6 +238,13 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       // The preview is there to be read.
       if (!showsSource.value) return
       const images = dataTransferImages(clipboardData)
+      const isPlain = !html || markdown === plainText
+      const item = isPlain ? pasteOverItem(content(), session.getSelection(), plainText) : undefined
+      if (item) {
+        event.preventDefault()
+        event.stopPropagation()
+        return run(item)
+      }
       // Copied in a source, it is plain text as well.
       if (markdown && markdown === plainText) return
       // A page with pictures is copied by a command, whose Markdown browsers keep from this event.

@@ -12,7 +12,7 @@ import {
 } from '@/text/differences'
 import { splitGraphemes, wholeWordAt } from '@/text/scripts'
 import { followSelection, keepDragStart, selectAnew } from '@/ui/base'
-import { isOnLetters } from '@/ui/canvas'
+import { isOnLetters, withoutTypedMarks } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
 import {
   type EditorAction,
@@ -317,8 +317,10 @@ export function useTextEditing(
   /** In a list, tabs before the lines of plain text tell their levels. */
   function withLevels(given: string, { paragraph }: TextPoint): string | MarkedText {
     const { autoNumber, bullet, bulletChar, level: own = 0 } = paragraphs()?.[paragraph] ?? {}
-    if (!(bullet || bulletChar || autoNumber) || !/\n\t/.test(given)) return given
-    const lines = given.split('\n').map((line) => /^(\t*)(.*)/s.exec(line)!)
+    if (!(bullet || bulletChar || autoNumber)) return given
+    const typed = withoutTypedMarks(given)
+    if (!/\n\t/.test(typed)) return typed
+    const lines = typed.split('\n').map((line) => /^(\t*)(.*)/s.exec(line)!)
     const listItems = lines.map(([, tabs], paragraphIndex) => ({
       paragraphIndex,
       level: Math.min(8, own + tabs!.length),

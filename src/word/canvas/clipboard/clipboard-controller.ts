@@ -20,6 +20,7 @@ import {
   withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
+  withoutTypedMarks,
   withSeenPictures,
   wordsOfPage,
   writeClipboardContentToTransfer,
@@ -38,6 +39,7 @@ import {
   type InlineNode,
   isEmptyInlines,
   isFormOnly,
+  isListItem,
   placeOfBlocks,
   promptAt,
   objectsBeside,
@@ -345,12 +347,15 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       // Cells of sheets and whole lines end with a line end, which is no part of an answer.
       return ports.replaceSelection(plain(plainText).replace(/(?<=.)\n$/, ''))
     }
+    const target = findParagraph(document, at.blockId)
+    const isItem = target !== undefined && isListItem(target)
+    const typed = isItem ? withoutTypedMarks(plain(plainText), '') : plain(plainText)
     if (copied) {
       if (replaceEquation(copied.fragment)) return
       const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
-      if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, plain(plainText))
+      if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, typed)
       const adopted = await adoptFragment(wanted)
-      return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
+      return insertFragment(adopted.fragment, selection, at, typed, adopted.mediaAssets)
     }
     if (drawing) {
       const seen = await withSeenPictures(drawing, ['diagrams'])
@@ -380,7 +385,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const isInCells =
         table !== undefined && isOnlyTable(pasted) && findTopLevelBlock(document, at.blockId)?.type === 'table'
       const placed = (one: ClipboardFragment) => (isInCells ? { ...one, part: 'cells' as const } : one)
-      const text = article ? plain(plainText).replace(/\n*$/, '\n') : plain(plainText)
+      const text = article ? typed.replace(/\n*$/, '\n') : typed
       offerChoice(text, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
         type: 'fragment.insert',
         at: place,
@@ -404,7 +409,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     // Such as an empty slide: nothing gives way to it.
     if (paragraphs.length === 1 && paragraphs[0]!.runs.length === 0 && !plainText.trim()) return
     if (paragraphs.length > 0) {
-      offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, gone, (now, place) => ({
+      offerChoice(typed, range ?? { anchor: at, focus: at }, gone, (now, place) => ({
         type: 'text.insertRich',
         at: place,
         paragraphs: matchingParagraphs(paragraphs, now, place),
@@ -412,7 +417,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : withOwnEmphasis(paragraphs)
       return write([...gone.commands, { type: 'text.insertRich', at: gone.at, paragraphs: wanted }])
     }
-    ports.replaceSelection(plain(plainText))
+    ports.replaceSelection(typed)
   }
 
   return {
