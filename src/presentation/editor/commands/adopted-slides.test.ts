@@ -503,6 +503,8 @@ test('tables get smaller letters where the font here would break their lines, an
 
 test('words that stand out from their text do so in the look here, too', () => {
   const [source, target] = [session(), session()]
+  const other = { ...target.peekDocument().theme!, minorFont: { latin: 'Verdana' } }
+  applyEditorActions(target, [{ type: 'restyleDeck', theme: other }])
   const { slides, layouts } = source.peekDocument()
   const slideId = slides[0]!.id
   const layout = layouts!.find(({ type }) => type === 'obj')!.id
@@ -531,7 +533,7 @@ test('words that stand out from their text do so in the look here, too', () => {
     { text: ' ' },
     { text: 'drink', strike: true, underline: true },
     { text: ' ' },
-    { text: '5', themeRefs: { fontFamily: '+mn-lt' } },
+    { text: '5', fontFamily: 'Verdana', themeRefs: { fontFamily: '+mn-lt' } },
     { text: ' m' },
     { text: '3', baseline: 30 },
     { text: ' of H2O' },

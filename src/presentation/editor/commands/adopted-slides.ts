@@ -22,7 +22,7 @@ import { fittingPlaces } from './fitted-places'
 import { withFittedTables } from './fitted-tables'
 import { fixedChart } from './fixed-chart'
 import { belowMasterArt, paintedBy } from './master-art'
-import { lookOnTheWay, withRelativeSizes, withSizesOf } from './own-look'
+import { lookOnTheWay, withFontOfTheme, withRelativeSizes, withSizesOf } from './own-look'
 
 type Box = Pick<PptxElement, 'x' | 'y' | 'width' | 'height'>
 
@@ -603,8 +603,12 @@ export function adoptingActions(
   const usesTheme = look === 'destination' && deck.theme !== undefined && foreign.theme !== undefined
   const isTurned = width > height !== foreign.slideSize.width > foreign.slideSize.height
   const placesOf = ({ layoutId }: PptxSlide) => foreign.layouts?.find(({ id }) => id === layoutId)?.elements
-  const given =
-    look === 'source' ? foreign.slides.map((slide) => withFixedGround(slide, foreign.slideSize)) : foreign.slides
+  const inOneFont = (one: PptxElement) => (one.type === 'text' ? withFontOfTheme(one) : one)
+  const given = foreign.slides.map((slide) =>
+    look === 'source'
+      ? withFixedGround(slide, foreign.slideSize)
+      : { ...slide, elements: slide.elements.map(inOneFont) },
+  )
   const placed = given.map((slide) =>
     isTurned ? withAllPlaces(slide, look, foreign) : withTextsInPlace(slide, look, placesOf(slide)),
   )

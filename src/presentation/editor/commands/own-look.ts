@@ -73,6 +73,18 @@ const withOwn = <Record extends { readonly own?: readonly string[] }>(record: Re
   own: [...new Set([...(record.own ?? []), ...names])],
 })
 
+/** Some words name the font that the others have from the theme: all of them look alike, in another theme as well. */
+export function withFontOfTheme(text: PptxTextElement): PptxTextElement {
+  const runs = text.paragraphs.flatMap((paragraph) => paragraph.runs)
+  const refOf = ({ fontFamily }: PptxRun) =>
+    runs.find((one) => one.fontFamily === fontFamily && one.themeRefs?.fontFamily)?.themeRefs?.fontFamily
+  const isNamed = (run: PptxRun) => run.fontFamily !== undefined && !run.themeRefs?.fontFamily && refOf(run)
+  if (!runs.some(isNamed)) return text
+  const restyled = (run: PptxRun): PptxRun =>
+    isNamed(run) ? { ...run, themeRefs: { ...run.themeRefs, fontFamily: refOf(run)! } } : run
+  return { ...text, paragraphs: text.paragraphs.map((one) => ({ ...one, runs: one.runs.map(restyled) })) }
+}
+
 /**
  * A text that is on its way from its layout to one of another presentation. Fonts, sizes and blacks that it has throughout
  * are left to the layout, whoever gave them; what stands out from it stays, and so does everything else of its own.
