@@ -115,6 +115,9 @@ const PARTS = new RegExp(
 /** What stays together in a text without blanks: a word, or an ideograph with the marks that belong to it. */
 const unbrokenParts = (text: string): readonly string[] => (HAS_IDEOGRAPHS.test(text) ? text.match(PARTS)! : [text])
 
+/** Of the letters' size, as cells are drawn. With less, the last ones of many lines would be cut. */
+const LINE_HEIGHT = 1.15
+
 /** Pixels that a cell's text takes when it is wrapped at a width. */
 export function measureWrappedCellHeight(cell: CellRecord, width: number, theme: WorkbookTheme): number {
   const runs: readonly { readonly text: string; readonly font?: CellFont }[] = cell.richText?.length
@@ -134,7 +137,7 @@ export function measureWrappedCellHeight(cell: CellRecord, width: number, theme:
     const font = measuringFont(runFont, fontStack(runFont, theme, scriptOf(run.text)))
     const size = runFont.size ?? DEFAULT_FONT_SIZE
     // Lines of smaller letters stay as far apart as those of the cell.
-    const runHeight = ((size < usualSize ? usualSize * 1.15 : size * 1.1) * 4) / 3
+    const runHeight = (Math.max(size, usualSize) * LINE_HEIGHT * 4) / 3
     lineHeight = Math.max(lineHeight, runHeight)
     for (const piece of run.text.split(/(\r\n|\r|\n|[^\S\r\n]+)/)) {
       if (!piece) continue
@@ -162,5 +165,5 @@ export function measureWrappedCellHeight(cell: CellRecord, width: number, theme:
       }
     }
   }
-  return Math.min(HIGHEST_ROW, Math.ceil(height + lineHeight + 5))
+  return Math.min(HIGHEST_ROW, Math.ceil(height + lineHeight + 4))
 }

@@ -198,13 +198,13 @@ test('rows of a large sheet grow too, and only what wraps is read', () => {
     cell,
   }
   const large = { ...sheet, cells: createSheetCells([block]) }
-  expect([...createAutomaticHeights()(large, columns, frame.workbook.theme)]).toEqual([[3, 54]])
+  expect([...createAutomaticHeights()(large, columns, frame.workbook.theme)]).toEqual([[3, 55]])
 })
 
 test('wrapped parts of a text are measured in their own fonts, in lines as high as those of their cell', () => {
   const richText = [{ text: 'one\ntwo', font: { family: 'Courier New', size: 10 } }]
   const cell: CellRecord = { richText, style: { wrapText: true, font: { scheme: 'minor', size: 12 } } }
-  expect(measureWrappedCellHeight(cell, 100, present({}).frame.workbook.theme)).toBe(42)
+  expect(measureWrappedCellHeight(cell, 100, present({}).frame.workbook.theme)).toBe(41)
   expect([...measuredFonts].filter((font) => font.includes('Courier New'))).toHaveLength(1)
 })
 
@@ -212,10 +212,11 @@ test.each([
   ['a word goes to the next line whole', 'of seafarers', 2],
   ['ideographs fill the line behind a blank', '中文 一二三四五六七八', 2],
   ['words between them stay whole', '一二三 四OpenChain五', 2],
+  ['the last of many has as much room as it is drawn in', 'a\n'.repeat(24) + 'b', 25],
 ])('lines of a wrapped text: %s', (_, value, lines) => {
   const cell: CellRecord = { value, style: { wrapText: true, font: { size: 12 } } }
   const { theme } = present({}).frame.workbook
-  expect(measureWrappedCellHeight(cell, 100, theme)).toBe(Math.ceil(lines * 17.6 + 5))
+  expect(measureWrappedCellHeight(cell, 100, theme)).toBe(Math.ceil(lines * 18.4 + 4))
 })
 
 test('cells show their formatted texts; empty ones are not drawn', () => {
