@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PptxElement, PptxRunStyle, PptxTextElement } from '@/presentation/model'
-import { withOldContent, withOldLooks } from './kept-shapes'
+import { withLegibleTexts, withOldContent, withOldLooks } from './kept-shapes'
 
 const text = (diagramShapeId: string, y: number, words: string, style: PptxRunStyle = {}): PptxTextElement => ({
   id: `${diagramShapeId}${y}`,
@@ -63,4 +63,15 @@ test('links of texts that say the same still lead where they did when a diagram 
     'https://one.example',
     'https://two.example',
   ])
+})
+
+test('words in the free part of a pale circle stay dark, though a dark one covers its middle', () => {
+  const theme = { colors: { dk1: '4A3624', lt1: 'FAF3E7', tx1: '4A3624', bg1: 'FAF3E7' } }
+  const box = { x: 0, width: 100, height: 100 }
+  const run = { text: 'Quay', color: '#4A3624', themeRefs: { color: 'theme:tx1' } }
+  const shapes: PptxElement[] = [
+    { ...box, id: '1', type: 'shape', y: 0, shapeType: 'ellipse', fill: '#203060' },
+    { ...box, id: '2', type: 'text', y: 45, padding: { top: 60 }, paragraphs: [{ runs: [run] }] },
+  ]
+  expect(withLegibleTexts(shapes, theme, shapes, theme)[1]).toMatchObject({ paragraphs: [{ runs: [run] }] })
 })

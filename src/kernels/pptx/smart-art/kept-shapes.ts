@@ -406,11 +406,12 @@ function withLetters(shape: PptxTextElement, from: string, to: string): PptxText
 const groundOf = (shape: PptxElement) =>
   shape.type === 'text' || shape.type === 'shape' ? groundOfFill(shape) : undefined
 
-const isOver = ({ x, y, width, height }: PptxElement, under: PptxElement) =>
-  under.x <= x + width / 2 &&
-  under.y <= y + height / 2 &&
-  under.x + under.width >= x + width / 2 &&
-  under.y + under.height >= y + height / 2
+/** Texts of diagrams may stand in a part of their shape only, beside another one that lies on it. */
+function isOver(shape: PptxElement, under: PptxElement): boolean {
+  const { left = 0, top = 0, right = 0, bottom = 0 } = (shape.type === 'text' && shape.padding) || {}
+  const [x, y] = [shape.x + (left + shape.width - right) / 2, shape.y + (top + shape.height - bottom) / 2]
+  return under.x <= x && under.y <= y && under.x + under.width >= x && under.y + under.height >= y
+}
 
 /** The colour under a shape's letters; nothing on pictures. Letters on no shape stand on the page. */
 export function groundUnder(shapes: readonly PptxElement[], index: number, page: string): string | undefined {
