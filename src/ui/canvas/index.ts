@@ -69,7 +69,6 @@ export {
   makeWrittenLists,
   markOfItem,
   type PastedList,
-  withoutTypedMarks,
   writtenListOf,
 } from './clipboard/pasted-lists'
 export { copiedPage, wordsOfPage } from './clipboard/shown-page'

@@ -56,20 +56,23 @@ test('letters go into the new shape, also behind one that has others below it, a
   dialog.unmount()
 })
 
-test.each([[['Text', 'Ship']], [['Text', 'Text', 'Ship']]])('each pasted line is a shape: %s', async (texts) => {
-  const { dialog, outline } = edit(
-    'default',
-    texts.map((text, index) => ({ id: `${index}`, text })),
-  )
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', 'Plan\r\n\r\nBuild\nTest')
-  await expect.element(page.getByRole('textbox', { name: 'Text of shape 1' })).toHaveFocus()
-  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-  document.activeElement!.dispatchEvent(paste)
-  await expect.poll(outline).toEqual(['0 Plan', '0 Build', '0 Test', '0 Ship'])
-  await expect.element(page.getByRole('textbox', { name: 'Text of shape 3' })).toHaveFocus()
-  dialog.unmount()
-})
+test.each([[['Text', 'Ship']], [['Text', 'Text', 'Ship']]])(
+  'each pasted line is a shape, without the mark it had in a list: %s',
+  async (texts) => {
+    const { dialog, outline } = edit(
+      'default',
+      texts.map((text, index) => ({ id: `${index}`, text })),
+    )
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', '1. Plan\r\n\r\n2. Build\n    a. Test')
+    await expect.element(page.getByRole('textbox', { name: 'Text of shape 1' })).toHaveFocus()
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(paste)
+    await expect.poll(outline).toEqual(['0 Plan', '0 Build', '0 Test', '0 Ship'])
+    await expect.element(page.getByRole('textbox', { name: 'Text of shape 3' })).toHaveFocus()
+    dialog.unmount()
+  },
+)
 
 test('the bin takes away a shape and, clicked again, what stood below it, not the words before', async () => {
   const { dialog, outline } = edit('orgChart1', [

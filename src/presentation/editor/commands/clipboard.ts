@@ -21,6 +21,7 @@ import {
 import { type Box, frameOf, inReadingOrder, outerBox, selectionBounds } from '@/graphics/shapes'
 import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
+import { withoutTypedMarks } from '@/text/numerals'
 import { beginsRightToLeft } from '@/text/scripts'
 import {
   type ClipboardAdapter,
@@ -1178,7 +1179,7 @@ export function useDeckClipboard(
     const own = pasteOwn(found, look)
     if (own !== undefined) return own
     const words = found.plainText.trim()
-    if (words && !holdsObjects(found) && !holdsCells(found) && goOnInDiagram(words)) return true
+    if (words && !holdsObjects(found) && !holdsCells(found) && goOnInDiagram(withoutTypedMarks(words, ''))) return true
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
     if (await registry.paste(found, context('paste', deck.document.value))) return true

@@ -10,9 +10,10 @@ import {
   type TextChange,
   withChange,
 } from '@/text/differences'
+import { withoutTypedMarks } from '@/text/numerals'
 import { splitGraphemes, wholeWordAt } from '@/text/scripts'
 import { followSelection, keepDragStart, selectAnew } from '@/ui/base'
-import { isOnLetters, withoutTypedMarks } from '@/ui/canvas'
+import { isOnLetters } from '@/ui/canvas'
 import type { LiveText } from '@/ui/document'
 import {
   type EditorAction,

@@ -10,6 +10,7 @@ import {
   parseOfficeTablePayload,
   readClipboardHtmlToken,
 } from '@/graphics/payloads'
+import { withoutTypedMarks } from '@/text/numerals'
 import {
   type ClipboardContext,
   collectOfficeImages,
@@ -20,7 +21,6 @@ import {
   withDrawnPictures,
   withLostFormats,
   withPicturedCharts,
-  withoutTypedMarks,
   withSeenPictures,
   wordsOfPage,
   writeClipboardContentToTransfer,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withoutTypedMarks } from './pasted-lists'
+import { withoutTypedMarks } from './typed-marks'
 
 test.each([
   ['1. Paint\n2. Pipes\n    a. sink\n    b. boiler\n3. Lease', 'Paint\nPipes\n\tsink\n\tboiler\nLease'],
