@@ -205,11 +205,14 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   const before = layoutOf(edit.deck, slide)?.elements.filter(({ placeholder }) => placeholder) ?? []
   const left = reconcile ? pairedPlaceholders(own, before) : new Map<PptxElement, PptxElement>()
   const staying = own.filter((one) => one.placeholder && !pairs.has(one) && !isEmptyElement(one))
+  const title = places.find(({ placeholder }) => roleOf(placeholder!.type) === 'title')
+  const isUnderTitle = (element: PptxElement) => title !== undefined && isOver(element, title)
   let number = highestShapeNumber(slide)
   const kept = own.flatMap((element): PptxElement[] => {
     const place = pairs.get(element)
     if (place && reconcile && !isEmptyElement(element)) {
-      const isFixed = isCaption(element) || (use === 'choose' && wouldCover(staying, element, place))
+      const isFixed =
+        isCaption(element) || (use === 'choose' && wouldCover(staying, element, place) && !isUnderTitle(element))
       if (element.type === 'text' && (isFixed || use === 'choose')) {
         const moved = movedText(withWantedLetters(element), left.get(element), place, edit.deck.theme)
         return [isFixed ? inOwnBox(moved, element) : moved]
@@ -243,10 +246,12 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   keepPlacesReadable(edit, slideId)
 }
 
+/** Whether more than an edge of the first one lies under the other. */
+const isOver = (one: PptxElement, other: PptxElement) => sharedArea(one, other) > 0.02 * one.width * one.height
+
 /** Whether content would go over some that the layout has no place for, and that it stood beside. */
 function wouldCover(staying: readonly PptxElement[], element: PptxElement, place: PptxElement): boolean {
   if (roleOf(element.placeholder!.type) !== 'content') return false
-  const isOver = (one: PptxElement, other: PptxElement) => sharedArea(one, other) > 0.02 * one.width * one.height
   return staying.some((one) => isOver(one, place) && !isOver(one, element))
 }
 

@@ -86,8 +86,14 @@ test('the left column keeps its width where a layout has no place for the right 
   choose('twoObj')
   const columns = () => deck.model.slides[0]!.elements.filter(({ placeholder }) => placeholder?.type === 'obj')
   for (const { id: elementId } of columns()) deck.run({ type: 'rewriteSlideText', slideId, elementId, text: 'Harbour' })
-  const boxes = () => columns().map(({ x, width }) => [x, width])
+  const boxes = () => columns().map(({ id, x, width }) => [id, x, width])
   const before = boxes()
   choose('obj')
+  expect(boxes()).toEqual(before)
+  // Nothing stays where the title comes to stand, and each column finds its own side again.
+  choose('secHead')
+  const [title, text] = deck.model.slides[0]!.elements
+  expect(text!.y).toBeGreaterThanOrEqual(title!.y + title!.height - 1)
+  choose('twoObj')
   expect(boxes()).toEqual(before)
 })

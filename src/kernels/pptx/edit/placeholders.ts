@@ -199,9 +199,12 @@ export function pairedPlaceholders(
   )
   // Where there are too few places, what says something comes first.
   const isCrowded = countContent(elements) > countContent(places.filter((place) => !taken.has(place)))
+  // Columns stay in their order, though a layout between had another kind of place for one of them.
+  const kinds = new Set(places.flatMap(({ placeholder }) => (isContent(placeholder!) ? placeholder!.type : [])))
+  const areKindsTold = isCrowded || kinds.size > 1
   for (const some of isCrowded ? [elements.filter((one) => !isEmptyElement(one)), elements] : [elements]) {
     pair(some, (one, other) => isSame(one, other) && (areNumbered || !isContent(one)))
-    pair(some, (one, other) => one.type === other.type)
+    pair(some, (one, other) => one.type === other.type && (areKindsTold || !isContent(one)))
     pair(some, (one, other) => roleOf(one.type) === roleOf(other.type))
   }
   return pairs
