@@ -201,9 +201,9 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
   const { fields, behind } = layoutFields(edit.deck, layout, slide)
   const places = layout.elements.filter(({ placeholder }) => placeholder && !FOOTERS.has(placeholder.type))
   const footers = layout.elements.filter(({ placeholder }) => placeholder && FOOTERS.has(placeholder.type))
-  const pairs = pairedPlaceholders(own, [...places, ...footers])
+  const pairs = pairedPlaceholders(own, [...places, ...footers], { withCaptions: true })
   const before = layoutOf(edit.deck, slide)?.elements.filter(({ placeholder }) => placeholder) ?? []
-  const left = reconcile ? pairedPlaceholders(own, before) : new Map<PptxElement, PptxElement>()
+  const left = reconcile ? pairedPlaceholders(own, before, { withCaptions: true }) : new Map<PptxElement, PptxElement>()
   const staying = own.filter((one) => one.placeholder && !pairs.has(one) && !isEmptyElement(one))
   const title = places.find(({ placeholder }) => roleOf(placeholder!.type) === 'title')
   const isUnderTitle = (element: PptxElement) => title !== undefined && isOver(element, title)

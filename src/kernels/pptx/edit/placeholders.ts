@@ -156,17 +156,19 @@ const ONLY_TEXT: ReadonlySet<string> = new Set(['title', 'ctrTitle', 'subTitle',
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
  * then any content for the rest, though no words where a picture belongs, and no chart or table where words do. The same
- * number may be another column elsewhere: it only counts if all content finds its own. Captions have the place in which
- * they stand with their picture.
+ * number may be another column elsewhere: it only counts if all content finds its own. For another layout, captions have
+ * the place in which they stand with their picture.
  */
 export function pairedPlaceholders(
   all: readonly PptxElement[],
   places: readonly PptxElement[],
+  { withCaptions = false } = {},
 ): ReadonlyMap<PptxElement, PptxElement> {
+  const captions = new Set(withCaptions ? all.filter(isCaption) : [])
   const pairs = new Map<PptxElement, PptxElement>()
   const taken = new Set<PptxElement>()
   const isContent = ({ type }: PptxPlaceholder) => roleOf(type) === 'content'
-  for (const caption of all.filter(isCaption)) {
+  for (const caption of captions) {
     const [around] = places
       .filter((place) => !taken.has(place) && isContent(place.placeholder!) && holdsText(place.placeholder!.type))
       .filter((place) => sharedArea(caption, place) > 0)
@@ -175,7 +177,7 @@ export function pairedPlaceholders(
     pairs.set(caption, around)
     taken.add(around)
   }
-  const elements = all.filter((one) => !isCaption(one))
+  const elements = all.filter((one) => !captions.has(one))
   const countContent = (some: readonly PptxElement[]) =>
     some.filter(({ placeholder }) => placeholder && isContent(placeholder)).length
   const pair = (some: readonly PptxElement[], fits: (one: PptxPlaceholder, other: PptxPlaceholder) => boolean) => {
