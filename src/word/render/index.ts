@@ -10,6 +10,7 @@ export {
 export { contentControlLabel, groupContentControlBlocks } from './controls/control-groups'
 export { canvasElements, scaledBox } from './objects/drawing-elements'
 export type { ExtendedChartLayout } from './objects/extended-chart'
+export { extendedChartPicture } from './objects/extended-chart-picture'
 export type { CellPaint, CellPaintProvider, PaintedCell } from './table/cell-paint'
 export { cssText, type Declarations, shapeTextStyle, textRoomStyle } from './declarations'
 export { withLayoutRules } from './layout-step'

@@ -354,7 +354,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (replaceEquation(copied.fragment)) return
       const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
       if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, typed)
-      const adopted = await adoptFragment(wanted)
+      const adopted = await adoptFragment(wanted, props.extendedCharts)
       return insertFragment(adopted.fragment, selection, at, typed, adopted.mediaAssets)
     }
     if (drawing) {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { OFFICE_DRAWING_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, parseOfficeDrawingPayload } from '@/graphics/payloads'
 import { tableColumnBounds, textColumnWidth } from '@/word/layout'
 import {
@@ -333,6 +333,12 @@ test('charts of the newer kinds come to other editors as charts, and to other do
   const src = expect.stringMatching(/^data:image\/png/)
   expect(blocks).toMatchObject([{ children: [{ type: 'inlinePicture', src, widthPx: 400 }] }])
   expect(JSON.stringify(blocks)).not.toContain('extendedChart')
+
+  // They look there as they did in their own document.
+  const scene = vi.fn(() => ({ width: 400, height: 300, graphics: [] }))
+  const drawn = await adoptFragment(fragment, { texts: () => [], scene })
+  expect(drawn.fragment.blocks).toMatchObject([{ children: [{ type: 'inlinePicture', src }] }])
+  expect(scene).toHaveBeenCalledWith(extendedChart, { width: 400, height: 300 }, [])
 })
 
 test('other programs get words as their character styles make them', () => {

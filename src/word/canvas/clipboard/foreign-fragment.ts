@@ -3,6 +3,7 @@ import {
   childrenOf,
   type ClipboardFragment,
   type DrawingNode,
+  type ExtendedChart,
   holdsOnlyObjects,
   type InlineNode,
   looksOfBlocks,
@@ -18,7 +19,7 @@ import { isExtendedChart, portableChartMarkup } from '@/graphics/charts'
 import { toDataUrl } from '@/ooxml'
 import { shownSize } from '@/ui/canvas'
 import { drawingAsShown } from '@/word/layout'
-import type { WordRendering } from '@/word/render'
+import { type ExtendedChartLayout, extendedChartPicture, type WordRendering } from '@/word/render'
 import type { CopiedParts } from '../canvas-props'
 import { buildClipboardPayload, type ClipboardPayload, type CopiedFrom, fragmentOrigin } from './clipboard-payload'
 import { gridOfCopied } from './line-grid'
@@ -97,6 +98,8 @@ interface CopiedObject {
   readonly kind: string
   readonly partPath?: string
   readonly markup?: string
+  /** What a document of texts draws a chart of the newer kinds by. */
+  readonly record?: ExtendedChart
   readonly data?: { readonly nodes?: readonly { readonly pictureRelationshipId?: string }[] }
 }
 
@@ -134,18 +137,24 @@ const withChartParts = (fragment: ClipboardFragment, charts: ReadonlyMap<string,
     const markup = charts.get(node.id)
     if (markup === undefined) return node
     if (node.type === 'inlineDrawing') return { ...node, advancedObject: { ...node.advancedObject!, markup } }
-    const { src: _, relationshipId: __, extendedChart: ___, ...frame } = node as Borrowed
-    return { ...frame, type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart', markup } }
+    const { src: _, relationshipId: __, extendedChart: record, ...frame } = node as Borrowed
+    return { ...frame, type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart', markup, record } }
   }),
 })
 
-/** Documents of others get a picture of each chart of the newer kinds. */
-async function withPicturesOfCharts(fragment: ClipboardFragment): Promise<ClipboardFragment> {
+/** Documents of others get a picture of each chart of the newer kinds, as it looked where it was copied. */
+async function withPicturesOfCharts(
+  fragment: ClipboardFragment,
+  layout: ExtendedChartLayout | undefined,
+): Promise<ClipboardFragment> {
   const waiting: Promise<readonly [id: string, src: string | undefined]>[] = []
   changeDrawings(fragment, (drawing) => {
     const { id, widthPx: width = 480, heightPx: height = 288, advancedObject } = drawing
-    const { markup = '' } = (advancedObject ?? {}) as Partial<CopiedObject>
-    const draw = async () => (await import('@/graphics/charts/view')).chartPicture(markup, { width, height })
+    const { markup = '', record } = (advancedObject ?? {}) as Partial<CopiedObject>
+    const size = { width, height }
+    const draw = async () =>
+      (record && layout && (await extendedChartPicture(layout, record, size))) ??
+      (await import('@/graphics/charts/view')).chartPicture(markup, size)
     if (isExtendedChart(markup)) waiting.push(draw().then((src) => [id, src]))
     return drawing
   })
@@ -231,6 +240,7 @@ const unshown = /^data:(?:image\/tiff?|[^;,]*[ew]mf)[;,]/i
 /** A fragment of another document, with the bytes of its pictures. One that can't be had anymore is left out. */
 export async function adoptFragment(
   fragment: ClipboardFragment,
+  layout?: ExtendedChartLayout,
 ): Promise<{ readonly fragment: ClipboardFragment; readonly mediaAssets: readonly InsertedPicture[] }> {
   const mediaAssets = new Map<string, InsertedPicture>()
   const pictures = new Map(copied?.pictures)
@@ -245,7 +255,7 @@ export async function adoptFragment(
     mediaAssets.set(id, { id: `word-pasted-${crypto.randomUUID()}`, mimeType: blob.type || 'image/png', data })
   }
   const used = new Set<InsertedPicture>()
-  const whole = await withPicturesOfCharts(withChartParts(fragment, copied?.charts ?? new Map()))
+  const whole = await withPicturesOfCharts(withChartParts(fragment, copied?.charts ?? new Map()), layout)
   const own = mapFragmentPictures(whole, (picture) => {
     const { relationshipId: _, partPath: __, assetId: ___, ...rest } = picture
     const { svgRelationshipId: ____, embeddedObject: _____, ...own } = rest as Partial<Borrowed>
