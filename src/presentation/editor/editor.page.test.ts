@@ -1423,6 +1423,13 @@ test('tabs before the lines of a plain text that is pasted into a list are level
       .slides[1]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs : []))
       .map((line) => `${line.level ?? 0} ${paragraphText(line)}`)
   await expect.poll(lines).toEqual(['0 Night', '0 Dough', '1 first mix', '2 rest', '0 Oven'])
+  // Programs that take only texts get the list as it is read.
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const copied = new DataTransfer()
+  document.activeElement!.dispatchEvent(
+    new ClipboardEvent('copy', { clipboardData: copied, bubbles: true, cancelable: true }),
+  )
+  expect(copied.getData('text/plain')).toBe('• Dough\n    • first mix\n        • rest\n• Oven')
 })
 
 test('a photo behind a slide covers it in its own proportions, and stays when all slides get another style', async () => {

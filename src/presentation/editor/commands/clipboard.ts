@@ -104,7 +104,7 @@ import {
 } from './element-html'
 import { fitted, type InsertCommands, pictureSize } from './insert-commands'
 import { legibleMarks, legibleTexts } from './legible-texts'
-import { drawnRowHeights, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
+import { drawnRowHeights, markersOf, officeDrawingOf, pastedDrawing, seenPicture, STEP } from './office-drawing'
 import {
   type CarriedCells,
   cellsOfHtmlTable,
@@ -214,6 +214,15 @@ const textOf = (element: PptxElement): string => {
   if (element.type !== 'table') return ''
   return element.rows.map(({ cells }) => cells.map(wordsOfCell).join('\t')).join('\n')
 }
+
+/** Programs that take only texts know no lists: several paragraphs come with their numbers and bullets. */
+function listedText(paragraphs: readonly PptxParagraph[], marks = markersOf(paragraphs)): string {
+  const lines = paragraphs.map(({ runs }) => writtenText(runs))
+  const isAlone = lines.filter((line) => line.trim()).length < 2
+  return lines.map((line, index) => (isAlone || !line.trim() ? line : marks[index] + line)).join('\n')
+}
+const listedTextOf = (element: PptxElement): string =>
+  element.type === 'text' ? listedText(element.paragraphs) : textOf(element)
 
 /** Which placeholders are made for a kind of content. */
 const PLACES_FOR: Partial<Record<PptxElement['type'], readonly string[]>> = {
@@ -524,8 +533,12 @@ export function useDeckClipboard(
       const { value: place } = text.place
       if (!paragraphs.length || !place) return undefined
       copied = { token, session: new WeakRef(session), letters: { place, paragraphs } }
+      const { from, to } = text.range.value!
+      const marks = markersOf(text.paragraphs()).slice(from.paragraph, to.paragraph + 1)
+      // The rest of an item is none.
+      if (from.offset > 0) marks[0] = ''
       return {
-        plainText: text.selectedText(),
+        plainText: listedText(paragraphs, marks),
         html: wrapClipboardHtmlWithToken(lettersHtml(withSlideNumber(paragraphs, number)), token),
       }
     }
@@ -537,7 +550,7 @@ export function useDeckClipboard(
       const plainText = found
         .map(({ id, elements }) =>
           inReadingOrder(numberedElements(withoutFurniture(elements), numberOf(id)))
-            .map(textOf)
+            .map(listedTextOf)
             .filter(Boolean)
             .join('\n'),
         )
@@ -566,7 +579,7 @@ export function useDeckClipboard(
     const part = { ...slide, elements, animations: animationsOf(elements, animations) }
     copied = { token, session: new WeakRef(session), document: { ...document, slides: [part] }, areElements: true }
     const plainText = inReadingOrder(numberedElements(withoutFurniture(elements), number))
-      .map(textOf)
+      .map(listedTextOf)
       .filter(Boolean)
       .join('\n')
     const { value: table } = selection.table

@@ -89,6 +89,8 @@ export interface TextEditing {
   selectedText(): string
   /** The same with its formats. */
   selectedParagraphs(): readonly PptxParagraph[]
+  /** The whole text as the deck has it. */
+  paragraphs(): readonly PptxParagraph[]
   /** Selects from the caret to a place on the screen. */
   extendTo(place: { readonly clientX: number; readonly clientY: number }): void
   /** True while the caret, or the end of what is selected, stands in the first (-1) or last (1) line of the text. */
@@ -789,6 +791,7 @@ export function useTextEditing(
         return { ...one, runs: runsBetween(one.runs, index === 0 ? from.offset : 0, end) }
       })
     },
+    paragraphs: () => paragraphs() ?? [],
     extendTo({ clientX, clientY }) {
       if (!host) return
       const { top, bottom } = host.getBoundingClientRect()
