@@ -7,6 +7,8 @@ import {
   type TableBlock,
   type TableCell,
   tableCellGrid,
+  tableLooksOf,
+  type TablePart,
   type TableRow,
   walkBlocks,
   type WordBlock,
@@ -14,12 +16,13 @@ import {
 import { alignColumns } from './align-columns'
 import { alignItems, type Step } from './align-items'
 import { contentJson } from './document-diff'
-import { type InlineComparison, pageBreaks, textFormatKey } from './inline-redline'
+import { type InlineComparison, linksIn, pageBreaks, textFormatKey } from './inline-redline'
 import { Neighbours } from './join-neighbours'
 import type { OriginalContent } from './original-content'
 import { markParagraph, paragraphFormatKey, redlineParagraph } from './paragraph-redline'
 import { type HalfStep, regroupParagraphs } from './regroup-paragraphs'
 import type { SeenDocuments } from './seen-looks'
+import { hasOtherColumns, hasOtherHeight } from './table-measures'
 import { similarity, type Token } from './tokens'
 
 /** From here on, a paragraph passes for a changed form of another. */
@@ -89,7 +92,9 @@ const withRowSpans = (row: TableRow, spans: readonly number[]): TableRow => ({
   }),
 })
 
-/** What people choose for a table or cell. Widths follow from the page and the text. */
+const heightOf = ({ height, heightRule }: TableRow) => ({ height, heightRule })
+
+/** What people choose for a table or cell besides its measures. */
 function tablePartLook(part: TableBlock | TableCell): string {
   const { borders = {}, shading = '' } = part
   if (part.type !== 'table') return contentJson([borders, shading, part.verticalAlign ?? 'top'])
@@ -218,7 +223,7 @@ export class BlockRedline {
     )
     const { original, revised, changes } = aligned ?? { original: before, revised: after, changes: [] }
     const merges = new MergedRows([original, revised])
-    const withLook = this.looksIn(revised)
+    const withLook = this.looksIn(revised, !aligned && hasOtherColumns(before, after))
     /** Where the cells of a row begin and how far they reach. */
     const gridOf = (row: TableRow) =>
       JSON.stringify([merges.columnsOf(row), row.cells.map(({ columnSpan = 1 }) => columnSpan)])
@@ -272,21 +277,34 @@ export class BlockRedline {
         const copy = { ...originals.cell(old), id: cell.id }
         return this.markCell(copy, change)
       })
-      return { ...step.revised, cells }
+      return withLook(step.original, { ...step.revised, cells })
     })
     return withLook(before, { ...revised, rows: rows.map((row, index) => withRowSpans(row, spans[index]!)) })
   }
 
-  /** Marks tables and cells that look different. All that differ in one table are one change, as another style would be. */
-  private looksIn({ id: tableId, rows }: TableBlock) {
+  /**
+   * Marks tables, rows and cells that look different. All that differ in one table are one change, as another style would
+   * be. Widths of cells that differ count where the columns of the table do.
+   */
+  private looksIn({ id: tableId, rows }: TableBlock, isResized: boolean) {
     const { scope, marks, originals } = this.comparison
     const blockId = rows[0]?.cells[0]?.blocks[0]!.id ?? tableId
     let change: ReturnType<typeof marks.mark> | undefined
-    return <Part extends TableBlock | TableCell>(original: Part, revised: Part): Part => {
-      if (!scope.formatting || tablePartLook(original) === tablePartLook(revised)) return revised
+    const looksSame = (original: TablePart, revised: TablePart): boolean => {
+      if ('cells' in original) return !hasOtherHeight(original, revised as TableRow)
+      const isAsWide = !isResized || ('blocks' in original && original.width === (revised as TableCell).width)
+      return isAsWide && tablePartLook(original) === tablePartLook(revised as TableBlock | TableCell)
+    }
+    const looksBefore = (original: TablePart, revised: TablePart): object => {
+      if ('cells' in original) return { ...tableLooksOf(revised), ...heightOf(original) }
+      const columns = isResized && 'rows' in original && { columns: original.columns ?? [] }
+      return { ...originals.looks(original), ...columns }
+    }
+    return <Part extends TablePart>(original: Part, revised: Part): Part => {
+      if (!scope.formatting || looksSame(original, revised)) return revised
       change ??= marks.mark('format', { blockId, table: { tableId, property: true } })
       const { type: _, ...mark } = change
-      return { ...revised, propertyRevision: { ...mark, previous: originals.looks(original) } }
+      return { ...revised, propertyRevision: { ...mark, previous: looksBefore(original, revised) } }
     }
   }
 
@@ -362,7 +380,13 @@ export class BlockRedline {
   private makeKey(block: WordBlock): string {
     const { scope, tokensOf } = this.comparison
     if (block.type === 'table' && scope.tables) {
-      const looks = scope.formatting ? [block, ...block.rows.flatMap(({ cells }) => cells)].map(tablePartLook) : []
+      const looks = scope.formatting
+        ? [
+            ...[block, ...block.rows.flatMap(({ cells }) => cells)].map(tablePartLook),
+            ...block.rows.map(({ height }) => height),
+            contentJson([block.columns, block.rows.map(({ cells }) => cells.map(({ width }) => width))]),
+          ]
+        : []
       return `table ${block.rows.map((row) => this.rowKey(row)).join('\n')} ${looks.join('\n')}`
     }
     if (block.type !== 'paragraph') return `${block.type} ${blockText(block)}`
@@ -372,7 +396,8 @@ export class BlockRedline {
     const formats = formatRuns(block.children).map(
       ({ start, end, format }) => `${start} ${end} ${textFormatKey(format)}`,
     )
-    return [text, paragraphFormatKey(block), ...formats].join('\u0001')
+    const links = linksIn(block.children).map(({ start, end, target }) => `${start} ${end} ${target}`)
+    return [text, paragraphFormatKey(block), ...formats, ...links].join('\u0001')
   }
 
   private rowKey({ gridBefore = 0, gridAfter = 0, cells }: TableRow): string {

@@ -1,10 +1,13 @@
 import {
   childrenOf,
   formatRuns,
+  type HyperlinkNode,
   inlineLength,
   type InlineNode,
   inlineNodeLength,
+  inlineText,
   type MarkRevision,
+  OBJECT_CHARACTER,
   splitInlines,
   stableStringify,
   type TextFormat,
@@ -41,7 +44,8 @@ export function redlineInlines(
   const [before, after] = [tokensOf(original), tokensOf(revised)]
   const isSame = before.length === after.length && before.every(({ key }, index) => key === after[index]!.key)
   const whole = { from: 0, to: inlineLength(original), revisedFrom: 0, revisedTo: inlineLength(revised) }
-  const differences = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(before, after)
+  const others = isSame ? [] : granularity === 'paragraph' ? [whole] : diffTokens(before, after)
+  const differences = comparesFormats ? withLinks(others, original, revised) : others
 
   const changes: InlineChange[] = []
   const formatChanges = comparesFormats ? compareFormats(original, revised, looksSame) : () => []
@@ -92,6 +96,65 @@ export function redlineInlines(
   addBreaks(end)
   const marked = changes.length > 0 ? new InlineMarker(changes, marks, inlineNodeLength).run(revised) : revised
   return added.size > 0 ? markBreaks(marked, marks, marks.mark('insert', place), (id) => added.has(id)) : marked
+}
+
+interface Link {
+  readonly start: number
+  readonly end: number
+  readonly target: string
+}
+
+/** Programs name the places that contents lists lead to anew. */
+const targetOf = ({ url = '', anchor = '' }: HyperlinkNode) =>
+  `${url.replace(/\/$/, '')}#${anchor.startsWith('_') ? '' : anchor}`
+
+/** What leads where. Fields are compared as a whole. */
+export function linksIn(nodes: Nodes, start = 0): Link[] {
+  let offset = start
+  return nodes.flatMap((node) => {
+    const at = offset
+    offset += inlineNodeLength(node)
+    if (node.type === 'hyperlink') return at < offset ? [{ start: at, end: offset, target: targetOf(node) }] : []
+    return node.type === 'field' ? [] : linksIn(childrenOf(node) ?? [], at)
+  })
+}
+
+/** With those stretches of the same words that lead elsewhere. A link is no look: its words are as good as new. */
+function withLinks(differences: readonly Difference[], original: Nodes, revised: Nodes): readonly Difference[] {
+  const [olds, news] = [linksIn(original), linksIn(revised)]
+  if (olds.length + news.length === 0) return differences
+  const targetAt = (links: readonly Link[], offset: number) =>
+    links.find(({ start, end }) => start <= offset && offset < end)?.target
+  const all: Difference[] = []
+  const add = (next: Difference) => {
+    const last = all.at(-1)
+    const joins = last?.to === next.from && last.revisedTo === next.revisedFrom
+    if (joins) all[all.length - 1] = { ...next, from: last.from, revisedFrom: last.revisedFrom }
+    else all.push(next)
+  }
+  let [from, shift] = [0, 0]
+  const end = { from: inlineLength(original), to: Infinity, revisedFrom: inlineLength(revised), revisedTo: Infinity }
+  for (const difference of [...differences, end]) {
+    const edges = olds.flatMap((one) => [one.start, one.end])
+    edges.push(...news.flatMap((one) => [one.start - shift, one.end - shift]))
+    const inside = edges.filter((edge) => edge > from && edge < difference.from).toSorted((a, b) => a - b)
+    for (const to of [...new Set(inside), difference.from]) {
+      const isOther = from < to && targetAt(olds, from) !== targetAt(news, from + shift)
+      // Pictures stay where they are.
+      if (
+        isOther &&
+        inlineText(sliceNodes(original, from, to))
+          .replaceAll(OBJECT_CHARACTER, '')
+          .trim()
+      ) {
+        add({ from, to, revisedFrom: from + shift, revisedTo: to + shift })
+      }
+      from = to
+    }
+    if (difference !== end) add(difference)
+    ;[from, shift] = [difference.to, difference.revisedTo - difference.to]
+  }
+  return all
 }
 
 interface PageBreak {

@@ -222,6 +222,45 @@ test('another table style is one change with the shading that gave way to it', (
   expect(document.revisions.map(({ id }) => id)).toEqual([...new Set(changes.map(({ id }) => id))])
 })
 
+test('columns and rows of other sizes are one change, a little more or less is none', () => {
+  const documentOf = (widths: readonly number[], height?: string) => {
+    const { rows, ...table } = tableOf([['a', 'b']])
+    const cells = rows[0]!.cells.map((cell, column) => ({ ...cell, width: `${widths[column]}pt` }))
+    const columns = widths.map((width) => ({ width: `${width}pt` }))
+    const row = { ...rows[0]!, cells, ...(height && { height, heightRule: 'atLeast' as const }) }
+    return { ...createBlankDocument(''), blocks: [{ ...table, columns, rows: [row] }] }
+  }
+  const changes = (revised: WordDocument) => buildRedlineDocument(documentOf([100, 100]), revised).document
+  expect(changes(documentOf([120.2, 120], '0.2pt')).revisions).toEqual([])
+  const { blocks, revisions } = changes(documentOf([60, 140], '40pt'))
+  const [table] = blocks as readonly TableBlock[]
+  const [row] = table!.rows
+  expect(revisions).toHaveLength(1)
+  expect([table!, row!, row!.cells[1]!].map(({ propertyRevision }) => propertyRevision?.previous)).toMatchObject([
+    { columns: [{ width: '100pt' }, { width: '100pt' }] },
+    { height: undefined },
+    { width: '100pt' },
+  ])
+})
+
+test.each([
+  ['See our terms', 'See [our] terms', 'See {-our-}{+our+} terms'],
+  ['See [our] old terms', 'See our terms', 'See {-our-}{+our+} {-old -}terms'],
+  ['See [our terms]', 'See [our terms]', 'See our terms'],
+  ['See [our terms]', 'See [our terms|elsewhere]', 'See {-our terms-}{+our terms+}'],
+])('words that lead elsewhere are as good as new: %s, %s', (original, revised, marked) => {
+  const linked = (line: string): WordDocument => {
+    const children = line.split(/[[\]]/).map((part, index): InlineNode => {
+      const [text = '', place = 'here'] = part.split('|')
+      const words: InlineNode = { id: `n${++count}`, type: 'text', text, format: {} }
+      const url = `https://example.com/${place}`
+      return index % 2 ? { id: `l${++count}`, type: 'hyperlink', url, children: [words] } : words
+    })
+    return { ...createBlankDocument(''), blocks: [{ ...paragraphOf(''), children }] }
+  }
+  expect(buildRedlineDocument(linked(original), linked(revised)).document.blocks.map(showBlock)).toEqual([marked])
+})
+
 test('comments of the original stay, also where their text is left out', () => {
   const [text, cell] = [paragraphOf('said here'), paragraphOf('gone')]
   const comments = [text, cell].map(({ id, children }, index) => {

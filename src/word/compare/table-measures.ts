@@ -1,0 +1,33 @@
+import { type TableBlock, tableCellGrid, type TableRow, twipsOf } from '@/word/model'
+
+/** Shares of a table's width, and twips: others round them when they save. */
+const [LEAST_SHARE, LEAST_HEIGHT] = [0.01, 10]
+
+/**
+ * What part of the table each column takes up, as its cells say; those of a table that follows its words are no choice.
+ * Nothing where that isn't known of each.
+ */
+function chosenShares(table: TableBlock): readonly number[] | undefined {
+  const widths: (string | number | undefined)[] = (table.columns ?? []).map(({ width }) =>
+    table.autoFit === 'fixed' ? width : undefined,
+  )
+  for (const { cell, columnStart, columnEnd } of tableCellGrid(table)) {
+    if (columnStart === columnEnd) widths[columnStart] ??= cell.width
+  }
+  const areShares = widths.every((width) => String(width).endsWith('%'))
+  const sizes = Array.from(widths, (width) => (areShares ? parseFloat(String(width)) : twipsOf(width)) ?? 0)
+  const total = sizes.reduce((sum, size) => sum + size, 0)
+  return sizes.length > 0 && sizes.every((size) => size > 0) ? sizes.map((size) => size / total) : undefined
+}
+
+/** Whether somebody has chosen other widths for the columns. Where the whole table is wider, they are as they were. */
+export function hasOtherColumns(original: TableBlock, revised: TableBlock): boolean {
+  const [before, after] = [chosenShares(original), chosenShares(revised)]
+  if (!before || before.length !== after?.length) return false
+  return before.some((share, column) => Math.abs(share - after[column]!) > LEAST_SHARE)
+}
+
+const heightOf = ({ height }: TableRow) => twipsOf(height) ?? 0
+
+export const hasOtherHeight = (original: TableRow, revised: TableRow): boolean =>
+  Math.abs(heightOf(original) - heightOf(revised)) > LEAST_HEIGHT
