@@ -172,8 +172,34 @@ test('text stands below a picture that leaves it no room beside one that hangs d
     { side: 'left', top: 0, bottom: 60, width: 240 },
     { side: 'right', top: -20, bottom: 40, width: 60 },
   ])
-  expect((page!.blocks[0] as LayoutPiece).__layoutRoomUntilPx).toBe(19)
+  // No further than its line is sure to reach: the page may draw larger letters below it higher.
+  expect((page!.blocks[0] as LayoutPiece).__layoutRoomUntilPx).toBe(10)
 })
+
+test.each([
+  ['makes way', 100, 40, 400, [undefined, ['left', 100, 39], ['left', 100, 19], undefined, ['left', 100, 5]]],
+  // It would go to the next page with its text.
+  ['makes no way where the columns had no room then', 250, 20, 120, Array.from({ length: 5 }, () => undefined)],
+])(
+  'a headline %s for a picture of the columns below that has its place on the page',
+  (_, width, high, height, told) => {
+    const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }
+    const section = { id: 'title', pageSize: { width: 300, height }, pageMargins }
+    const article = { ...section, id: 'article', sectionType: 'continuous' as const, columnCount: 2 }
+    const place = { heightPx: high, verticalPosition: { relativeTo: 'page', offsetPx: 45 } }
+    const blocks: WordBlock[] = [
+      lineOfText('first'),
+      lineOfText('second'),
+      lineOfText('third'),
+      { id: 'break', type: 'sectionBreak', section: article },
+      lineOfText('text', { ...picture(width, 0, 0), ...place } as InlineNode),
+    ]
+    const document = { ...createBlankDocument('test'), blocks, sections: [section, article] }
+    const pieces = new WordPaginator().paginate(document)[0]!.blocks as LayoutPiece[]
+    const reaches = pieces.map(({ __layoutPageExclusions: [one] = [] }) => one && [one.side, one.width, one.bottom])
+    expect(reaches).toEqual(told)
+  },
+)
 
 test('text makes way for a picture beside it though a wide box hangs down from the heading above', () => {
   const pageMargins = { top: 20, bottom: 20, left: 20, right: 20, header: 0, footer: 0 }

@@ -28,6 +28,11 @@ export interface PlacedBox extends ObjectBox {
   readonly text: number
 }
 
+/** An object of a later section of the page. Pixels from the top left corner of the page's text. */
+export interface ReachFromBelow extends Overhang {
+  readonly nodeId: string
+}
+
 /** Pages round heights: room that is kept until an object's own paragraph begins would push the object to its side. */
 const CLEAR = 1
 
@@ -44,6 +49,13 @@ export const reachingObjects = (
       return isThere ? [{ ...box, top, bottom, column }] : []
     }),
   )
+
+/** Objects that the page places beside text of the sections above theirs, from the top left corner of the page's text. */
+export const reachingAbove = (objects: readonly PlacedBox[], bandTop: number): readonly ReachFromBelow[] =>
+  objects.flatMap(({ nodeId, left, right, isBand, isOnPage, ...box }) => {
+    const [top, bottom] = [Math.max(0, box.top + bandTop), Math.min(box.bottom, -CLEAR) + bandTop]
+    return isOnPage && bottom - top >= 1 ? [{ nodeId, left, right, top, bottom, isBand }] : []
+  })
 
 /**
  * Objects that the page couldn't draw where they belong if each kept its room free from the top of its own paragraph on:

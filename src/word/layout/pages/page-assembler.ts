@@ -2,6 +2,7 @@ import {
   beginsWithinPage,
   hasSamePaper,
   type HeaderFooterVariant,
+  inlineOffsetOf,
   OBJECT_CHARACTER,
   type ParagraphBlock,
   resolveParagraphFormats,
@@ -59,7 +60,15 @@ import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometr
 import { expandJoined, sourceCount } from '../blocks/joined-paragraphs'
 import { addPiece, beginColumn, beginPage, copyFlow, enterSection, type PageFlow, pageNumberStart } from './page-flow'
 import { headerOverhang } from './header-objects'
-import { isSameReach, objectsInTheWay, type Overhang, overhangBelow, overhangIn, reachingObjects } from './overhang'
+import {
+  isSameReach,
+  objectsInTheWay,
+  type Overhang,
+  overhangBelow,
+  overhangIn,
+  reachingAbove,
+  reachingObjects,
+} from './overhang'
 import { withObjectsInColumn } from './objects-in-column'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
@@ -84,7 +93,13 @@ const MOST_REPEATS = 5
 /** Space above a paragraph that asks for a new page counted there until Word 2013. */
 const keepsSpaceAboveNewPage = (): boolean => compatibilityModeOr12() < 15
 
+/** So much higher than planned the page may draw the first line of large letters. Pixels. */
+const MOST_RAISED = 10
+
 const OTHER_SIDE = { left: 'right', right: 'left', middle: undefined } as const
+
+const holds = (block: LayoutPiece, nodeId: string): boolean =>
+  block.id === nodeId || (block.type === 'paragraph' && inlineOffsetOf(block.children, nodeId) !== undefined)
 
 export const pageId = (index: number): string => `word-page-${index}`
 
@@ -352,7 +367,8 @@ export class PageAssembler {
     if (notes) {
       const room = this.belowHanging(beside, box, top)
       this.put(withExclusions(withLineParts(piece, box), room), bottom, box.after)
-      const text = { of: flow.previous, top }
+      const lastLine = box.height - Math.min(MOST_RAISED, (box.lines.at(-1)?.height ?? 0) / 2)
+      const text = { of: flow.previous, top, lastLine }
       Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height, text })
       this.rememberObjects(piece, top)
       return
@@ -396,8 +412,9 @@ export class PageAssembler {
     if (!previous || text?.of !== previous || blocks.at(-1) !== previous) return []
     const hanging = movedExclusions(previous.__layoutPageExclusions ?? [], text.top - top)
     if (hanging.length === 0) return []
-    // The page may draw this text a little higher.
-    const end = top - text.top - 1
+    // The page may draw this text higher. An object that begins beside the last line is kept free there.
+    const starts = (previous.__layoutPageExclusions ?? []).filter((one) => one.top < text.lastLine + MOST_RAISED)
+    const end = Math.min(top - text.top - 1, Math.max(text.lastLine, ...starts.map((one) => one.top + 1)))
     const piece = rememberPiece(previous, `room until ${end}`, () => ({ ...previous, __layoutRoomUntilPx: end }))
     blocks[blocks.length - 1] = piece
     this.flow.previous = piece
@@ -538,6 +555,26 @@ export class PageAssembler {
       lastSeen,
     }
     this.repeat = { began, pageCount: this.pages.length }
+  }
+
+  /** Asks for the whole page once more if objects of its last section stand beside text of those above. */
+  private findFromBelow(isEndOfPage: boolean): void {
+    const { flow } = this
+    const { fromBelow, start, objects, bandTop, lastSeen } = flow
+    if (this.repeat || fromBelow.repeats === MOST_REPEATS) return
+    const here = new Set(objects.map(({ nodeId }) => nodeId))
+    const known = fromBelow.objects.filter(({ nodeId }) => here.has(nodeId))
+    const found = reachingAbove(objects, bandTop)
+    const others = fromBelow.objects.filter((one) => !known.includes(one))
+    // An object whose paragraph has no room here when text makes way for it lies on that.
+    const isGone = isEndOfPage && others.some(({ nodeId }) => !flow.blocks.some((block) => holds(block, nodeId)))
+    if (!isGone && isSameReach(found, known)) return
+    const next = isGone
+      ? { objects: [], repeats: MOST_REPEATS }
+      : { objects: [...others, ...found], repeats: fromBelow.repeats + 1 }
+    const began = this.begin(start, next)
+    this.flow = flow
+    this.repeat = { began: Object.assign(began, { lastSeen }), pageCount: this.pages.length }
   }
 
   private beginAgain({ began, pageCount }: NonNullable<typeof this.repeat>): void {
@@ -1040,6 +1077,7 @@ export class PageAssembler {
   private closeBand(isBalanced: boolean): void {
     if (isBalanced) this.balanceColumns()
     this.findReaching()
+    this.findFromBelow(false)
     const { flow } = this
     if (flow.columnNotes.length > 0) {
       // Sections that follow stand above the notes of all columns.
@@ -1126,6 +1164,7 @@ export class PageAssembler {
       return
     }
     this.findReaching()
+    this.findFromBelow(true)
     const { flow } = this
     this.pages.push(this.makePage())
     const restart = section && pageNumberStart(section)
@@ -1169,10 +1208,10 @@ export class PageAssembler {
   }
 
   /** A new page with the notes that the last one had no room for. */
-  private begin(start: PageStart): PageFlow {
-    const flow = beginPage(start)
+  private begin(start: PageStart, fromBelow?: PageFlow['fromBelow']): PageFlow {
+    const flow = beginPage(start, fromBelow)
     this.flow = flow
-    flow.overhang = this.headerOverhang()
+    flow.overhang = [...this.headerOverhang(), ...flow.fromBelow.objects]
     if (this.pages.length > 0) this.placeContinuationHead()
     if (start.carry.length === 0) return flow
     const { contentHeight: height } = this.geometry()

@@ -2,7 +2,7 @@ import type { WordSection } from '@/word/model'
 import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
 import type { ColumnFrame, PlacedFootnote, SectionBand } from '../page'
 import type { Exclusion, LayoutPiece } from '../piece'
-import type { Overhang, PlacedBox } from './overhang'
+import type { Overhang, PlacedBox, ReachFromBelow } from './overhang'
 import type { FlowStep, PageStart } from './page-start'
 
 /** A page while it fills, and where in the document it has come. Heights are pixels. */
@@ -36,8 +36,8 @@ export interface PageFlow {
   tallestWithSpace: number
   /** The last piece of the column that has a height. */
   previous?: LayoutPiece
-  /** Where the text of the last paragraph begins. */
-  text?: { readonly of: LayoutPiece | undefined; readonly top: number }
+  /** Where the text of the last paragraph begins, and how far below that its last line certainly stands. */
+  text?: { readonly of: LayoutPiece | undefined; readonly top: number; readonly lastLine: number }
   /** Space above counts at the top of the column too. */
   keepsSpace: boolean
   /** Blocks before this one are known to have room with what they keep with. */
@@ -50,6 +50,8 @@ export interface PageFlow {
   exclusions: readonly Exclusion[]
   /** What reaches down from the sections above, from the top left corner of the band. */
   overhang: readonly Overhang[]
+  /** What is known to reach up from later sections of this page, and how often it was laid out again for that. */
+  readonly fromBelow: { readonly objects: readonly ReachFromBelow[]; readonly repeats: number }
   /** Objects of the current section on this page. */
   objects: readonly PlacedBox[]
   /** Where its tables end in their columns. */
@@ -69,7 +71,9 @@ export interface PageFlow {
   knownTo: number
 }
 
-export const beginPage = (start: PageStart): PageFlow => ({
+const NOTHING_FROM_BELOW: PageFlow['fromBelow'] = { objects: [], repeats: 0 }
+
+export const beginPage = (start: PageStart, fromBelow: PageFlow['fromBelow'] = NOTHING_FROM_BELOW): PageFlow => ({
   start,
   index: start.index,
   rest: start.rest,
@@ -95,6 +99,7 @@ export const beginPage = (start: PageStart): PageFlow => ({
   columnNotesHeight: 0,
   exclusions: [],
   overhang: [],
+  fromBelow,
   objects: [],
   tables: [],
   reaching: [],
