@@ -52,6 +52,7 @@ import { markupOf, templateText } from '../read/section'
 import { headerBlock } from '../write/header-footer'
 import { richTextBlocks } from '../write/rich-text'
 import { isControlRange, withPreviousFormats } from './changes'
+import { keepMovedComments } from './moved-comments'
 import { changesOfFields, withoutGoneFields } from './open-fields'
 import { withPreviousSetup } from './properties'
 import { settleTicks } from './ticks'
@@ -687,12 +688,14 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
   const isMeant: IsMeant = chosen ? (id) => chosen.has(id) : () => true
   const decision: Decision = { accepts, isMeant, endsWithMove: movedRanges(document, isMeant), joined: new Set() }
   edit.isTracked = false
-  const blocks = decideBlocks(document.blocks, decision)
-  if (blocks !== document.blocks) {
-    const before = new Set(document.blocks)
+  keepMovedComments(edit, ({ revisionId, changeType }) => isMeant(revisionId) && !stays(decision, changeType))
+  const present = edit.document.blocks
+  const blocks = decideBlocks(present, decision)
+  if (blocks !== present) {
+    const before = new Set(present)
     const changed = blocks.filter((block) => !before.has(block))
     for (const { id } of changed) edit.affected.add(id)
-    edit.blocks.replaceAll(blocks.length > 0 ? blocks : document.blocks.slice(0, 1))
+    edit.blocks.replaceAll(blocks.length > 0 ? blocks : present.slice(0, 1))
     settleTicks(edit, changed)
   }
   settleMovedBookmarks(edit)

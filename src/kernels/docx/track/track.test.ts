@@ -153,6 +153,30 @@ test.each<[way: string, make: (kernel: WordKernel) => readonly DocxCommand[], ac
   expect(decide('revision.reject')).toEqual(['One two', 'three: Clause: why?', 'four'])
 })
 
+test.each(['revision.accept', 'revision.reject'] as const)(
+  'what is said of a clause after it was moved stays with it: %s',
+  (type) => {
+    const kernel = openDocument(start)
+    run(kernel, [
+      { type: 'comment.add', range: range(kernel, 1, 0, 1, 3), text: 'why?' },
+      { type: 'tracking.set', enabled: true },
+    ])
+    const clause = range(kernel, 1, 0, 2, 0)
+    const fragment = captureClipboardFragment(kernel.document, clause)!
+    run(kernel, moveDraggedText(kernel.document, clause, fragment, at(kernel, 0, 0))!)
+    run(kernel, { type: 'comment.add', range: range(kernel, 0, 2, 0, 5), text: 'how?' })
+    for (const { id } of kernel.document.comments.filter(({ text }) => text === 'why?')) {
+      run(kernel, { type: 'comment.reply', commentId: id, text: `because ${id}` })
+    }
+    run(kernel, { type })
+    const said = kernel.document.comments.map(({ text, replies = [] }) => `${text} ${replies.length}`)
+    expect(said.toSorted()).toEqual(['how? 0', 'why? 2'])
+    const anchors = collectCommentAnchors(kernel.document.blocks)
+    const covered = [...anchors.values()].map((one) => selectionText(kernel.document, one.range))
+    expect(covered.toSorted()).toEqual(['ree', 'thr'])
+  },
+)
+
 test("a clause's bookmark goes with the clause, also where somebody else had struck a word of that before", () => {
   const kernel = openDocument(start)
   run(kernel, [

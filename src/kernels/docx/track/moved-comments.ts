@@ -1,0 +1,158 @@
+import {
+  childrenOf,
+  type CommentReply,
+  type InlineNode,
+  inlineText,
+  type ParagraphBlock,
+  paragraphsOf,
+  type RangeRole,
+  type RevisionNode,
+  type WordComment,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { cutText } from '../edit/inline-edit'
+
+/** By letters of a paragraph, struck ones included. */
+interface Stretch {
+  readonly blockId: string
+  readonly from: number
+  readonly to: number
+}
+
+interface ChangedStretch extends Stretch {
+  readonly text: string
+  readonly goes: boolean
+  /** What comments in it are about. */
+  readonly comments: ReadonlyMap<string, Stretch>
+}
+
+/** Fields are never cut. */
+const partsOf = (node: InlineNode) => (node.type === 'field' ? undefined : childrenOf(node))
+
+/** Text that goes now, and text of pending changes that stays, each in one piece. */
+function changedStretches(
+  { id: blockId, children }: ParagraphBlock,
+  goes: (change: RevisionNode) => boolean,
+  noteOther: (commentId: string) => void,
+): readonly ChangedStretch[] {
+  const stretches: (Omit<ChangedStretch, 'comments'> & { readonly comments: Map<string, Stretch> })[] = []
+  let at = 0
+  const visit = (nodes: readonly InlineNode[], comments: readonly string[], state: 'goes' | 'stays' | undefined) => {
+    for (const node of nodes) {
+      const inner = partsOf(node)
+      if (inner) {
+        const isChange = node.type === 'revision' && node.changeType !== 'format' && state !== 'goes'
+        const about = node.type === 'commentAnchor' ? [...comments, node.commentId] : comments
+        visit(inner, about, isChange ? (goes(node) ? 'goes' : 'stays') : state)
+        continue
+      }
+      const text = inlineText([node])
+      const from = at
+      at += text.length
+      if (state !== 'goes') comments.forEach(noteOther)
+      if (!state) continue
+      const last = stretches.at(-1)
+      const continues = last?.to === from && last.goes === (state === 'goes')
+      const own = continues ? last.comments : new Map<string, Stretch>()
+      for (const id of comments) own.set(id, { blockId, from: own.get(id)?.from ?? from, to: at })
+      const next = { blockId, from, to: at, text, goes: state === 'goes', comments: own }
+      if (continues) stretches[stretches.length - 1] = { ...next, from: last.from, text: last.text + text }
+      else stretches.push(next)
+    }
+  }
+  visit(children, [], undefined)
+  return stretches
+}
+
+function wrapLetters(
+  nodes: readonly InlineNode[],
+  { from, to }: Stretch,
+  wrap: (node: InlineNode) => InlineNode,
+): InlineNode[] {
+  let at = 0
+  const visit = (list: readonly InlineNode[]): InlineNode[] =>
+    list.flatMap((node) => {
+      const inner = partsOf(node)
+      if (inner) return [{ ...node, children: visit(inner) } as InlineNode]
+      const start = at
+      at += inlineText([node]).length
+      const [first, end] = [Math.max(from, start) - start, Math.min(to, at) - start]
+      if (first >= end) return [node]
+      if (node.type !== 'text') return [wrap(node)]
+      const [before, rest] = cutText(node, first)
+      const [middle, after] = cutText(rest, end - first)
+      return [...(before.text ? [before] : []), wrap(middle), ...(after.text ? [after] : [])]
+    })
+  return visit(nodes)
+}
+
+/** What a comment has in common with its copy. */
+const keyOf = ({ author, createdAt, text }: CommentReply) => JSON.stringify([author, createdAt, text])
+
+/**
+ * Text that is moved while changes are tracked stands in two places until one of them goes. What was said there meanwhile
+ * goes over to the other one.
+ */
+export function keepMovedComments(edit: DocumentEdit, goes: (change: RevisionNode) => boolean): void {
+  const comments = edit.get('comments')
+  if (comments.length === 0) return
+  const others = new Set<string>()
+  const stretches = paragraphsOf(edit.document).flatMap((one) => changedStretches(one, goes, (id) => others.add(id)))
+  const going = stretches.filter((one) => one.goes)
+  const isLost = ({ id }: WordComment) => !others.has(id) && going.some((one) => one.comments.has(id))
+  for (const comment of comments.filter(isLost)) {
+    const twin = comments.find((one) => others.has(one.id) && keyOf(one) === keyOf(comment))
+    if (twin) addReplies(edit, twin.id, comment)
+    else move(edit, comment.id, going, stretches)
+  }
+}
+
+function addReplies(edit: DocumentEdit, id: string, { replies = [] }: WordComment): void {
+  const withReplies = (thread: WordComment): WordComment => {
+    const known = new Set(thread.replies?.map(keyOf))
+    const missing = replies.filter((reply) => !known.has(keyOf(reply)))
+    return missing.length > 0 ? { ...thread, replies: [...(thread.replies ?? []), ...missing] } : thread
+  }
+  edit.set(
+    'comments',
+    edit.get('comments').map((thread) => (thread.id === id ? withReplies(thread) : thread)),
+  )
+  edit.affected.add(id)
+}
+
+function move(
+  edit: DocumentEdit,
+  commentId: string,
+  going: readonly ChangedStretch[],
+  stretches: readonly ChangedStretch[],
+): void {
+  const places = going.flatMap((stretch): Stretch[] => {
+    const about = stretch.comments.get(commentId)
+    const text = stretch.text.trim()
+    const other = about && text && stretches.find((one) => !one.goes && one.text.trim() === text)
+    if (!other) return []
+    // Only the spaces at its ends may differ.
+    const shift = other.from + other.text.indexOf(text) - stretch.from - stretch.text.indexOf(text)
+    const [from, to] = [Math.max(about.from + shift, other.from), Math.min(about.to + shift, other.to)]
+    return from < to ? [{ blockId: other.blockId, from, to }] : []
+  })
+  const pieces: InlineNode[] = []
+  for (const place of places) {
+    wrapLetters(edit.paragraph(place.blockId).children, place, (node) => {
+      pieces.push(node)
+      return node
+    })
+  }
+  let index = 0
+  const anchored = (node: InlineNode): InlineNode => {
+    const last = pieces.length - 1
+    const rangeRole: RangeRole = last === 0 ? 'single' : index === 0 ? 'start' : index === last ? 'end' : 'middle'
+    index++
+    const id = edit.ids.next('node')
+    return { id, type: 'commentAnchor', commentId, ...(last > 0 && { rangeRole }), children: [node] }
+  }
+  for (const place of places) {
+    const paragraph = edit.paragraph(place.blockId)
+    edit.setContent(paragraph, wrapLetters(paragraph.children, place, anchored))
+  }
+}
