@@ -10,7 +10,8 @@ import { VsdxKernelEditorSession } from '../../session'
 import type { DrawingBinding } from '../drawing-binding'
 import type { DiagramEditor } from '../editor-context'
 import { textAt, useDrawingTexts } from '../typed-texts'
-import { type TextEditing, useTextEditing } from './text-editing'
+import { selectRange } from './field-range'
+import { type TextEditing, typedText, useTextEditing } from './text-editing'
 import TextField from './TextField.vue'
 
 const { cleanups, cleanUp } = standStill()
@@ -155,6 +156,29 @@ test('a box that grows with its text does so as soon as a letter would begin a n
     await nextTick()
     expect(field.value!.offsetHeight).toBe(line)
   }
+})
+
+test.each<[string, VsdxShape['textRuns']]>([
+  ['plain', undefined],
+  ['bold', [{ text: 'Call ' }, { text: 'now', format: { bold: true } }]],
+])('what follows Enter behind a %s last word begins the next line', async (_, textRuns) => {
+  const element = ref<VsdxShape>({ ...shape, text: 'Call now', textRuns })
+  const field = shallowRef<HTMLElement>()
+  const flush = () => {
+    const text = typedText(field.value!)
+    const runs = textRuns && [textRuns[0]!, { ...textRuns[1]!, text: text.slice('Call '.length) }]
+    element.value = { ...element.value, text, textRuns: runs }
+  }
+  const editing = { place: ref(), field, around: ref([1, 0, 0, 1, 0, 0]), flush, rest() {} } as unknown as TextEditing
+  const app = createApp(() => h(TextField, { editing, element: element.value }))
+  app.mount(document.body.appendChild(document.createElement('div')))
+  cleanups.push(() => app.unmount())
+  field.value!.focus()
+  selectRange(field.value!, { from: 8, to: 8 })
+  document.execCommand('insertLineBreak')
+  await nextTick()
+  document.execCommand('insertText', false, 'or mail')
+  expect(typedText(field.value!)).toBe('Call now\nor mail')
 })
 
 test('only a pause between two keys begins another step to undo, however late a busy page hears of them', async () => {

@@ -46,6 +46,8 @@ export interface TextEditing {
 
 /** The last line break of an editable text only makes room for the caret. */
 export const typedText = (field: HTMLElement): string => field.innerText.replaceAll('\r', '').replace(/\n$/, '')
+/** The text as such a field has it: without that break nobody could write in an empty last line. */
+export const textForField = (text: string): string => (text.endsWith('\n') ? `${text}\n` : text)
 
 export function useTextEditing(editor: DiagramEditor, focusStage: () => void): TextEditing {
   const { page, selection } = editor
@@ -72,7 +74,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const before = typedText(node)
       if (text === before) return
       const chosen = document.activeElement === node ? selectedRange(node) : undefined
-      node.textContent = text
+      node.textContent = textForField(text)
       const move = (at: number) => caretAfter(at, before, text, isOwn)
       if (chosen) selectRange(node, { from: move(chosen.from), to: move(chosen.to) })
     }
