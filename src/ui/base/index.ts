@@ -53,6 +53,7 @@ export {
 export { isForDocument } from './document-keys'
 export { hasOptionKey } from './option-key'
 export { leaveNextLine, selectAlongLine, selectAnew, textPlaceAt } from './text-place'
+export { textForField, typedText } from './typed-text'
 export { followSelection } from './followed-selection'
 export { keepSelectionInside, nearestShown } from './kept-selection'
 export { keepDragStart } from './drag-start'

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { caretAfter } from '@/text/differences'
-import { followSelection } from '@/ui/base'
+import { followSelection, textForField, typedText } from '@/ui/base'
 import { openTypedField, type TypedField } from '@/ui/document'
 import {
   changesWithin,
@@ -43,11 +43,6 @@ export interface TextEditing {
   /** Writes it and leaves the text. */
   end(): void
 }
-
-/** The last line break of an editable text only makes room for the caret. */
-export const typedText = (field: HTMLElement): string => field.innerText.replaceAll('\r', '').replace(/\n$/, '')
-/** The text as such a field has it: without that break nobody could write in an empty last line. */
-export const textForField = (text: string): string => (text.endsWith('\n') ? `${text}\n` : text)
 
 export function useTextEditing(editor: DiagramEditor, focusStage: () => void): TextEditing {
   const { page, selection } = editor

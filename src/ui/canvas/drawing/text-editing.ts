@@ -1,5 +1,6 @@
 import { nextTick, ref } from 'vue'
 import { type DrawingElement, type GeometryTextSlot, replaceRunsText, runsText } from '@/graphics/shapes'
+import { textForField, typedText } from '@/ui/base'
 import { screenDistance } from '../pointer-gesture'
 
 /** What text editing needs of the canvas around it. */
@@ -37,9 +38,7 @@ export function useDrawingTextEditing(canvas: TextEditingCanvas) {
       ?.querySelector<HTMLElement>(
         editingTextSlotId.value === undefined ? '[data-ui-drawing-text-editor]' : '[data-ui-drawing-text-slot]',
       )
-  const read = (node: HTMLElement | null | undefined) =>
-    // The last line break of an editable text only makes room for the caret.
-    node ? node.innerText.replace(/\r/g, '').replace(/\n$/, '') : editingText.value
+  const read = (node: HTMLElement | null | undefined) => (node ? typedText(node) : editingText.value)
 
   async function open(elementId: string, slotId: string | undefined, text: string) {
     editingElementId.value = elementId
@@ -98,7 +97,7 @@ export function useDrawingTextEditing(canvas: TextEditingCanvas) {
     to.push(history.current)
     history.current = text
     const node = event.currentTarget as HTMLElement
-    node.textContent = text
+    node.textContent = textForField(text)
     const selection = getSelection()
     selection?.selectAllChildren(node)
     selection?.collapseToEnd()
