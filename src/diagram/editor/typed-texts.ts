@@ -1,6 +1,14 @@
 import { type CoauthoringClient, scopeId } from '@/core/collaboration'
+import { personInitials } from '@/ui/base'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
-import { changesWithin, type VsdxElement, type VsdxElementChanges, type VsdxPage } from '../model'
+import {
+  changesWithin,
+  type ShapeTextSlot,
+  type VsdxElement,
+  type VsdxElementChanges,
+  type VsdxPage,
+  type VsdxShape,
+} from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import { memberOf, textChanges, textOf } from './element-text'
 
@@ -40,9 +48,19 @@ export function seenTextIn(pages: readonly VsdxPage[], place: TypingPlace): stri
 
 export function textChangesAt(target: VsdxElement, text: string, slotId?: string): VsdxElementChanges {
   if (slotId === undefined) return textChanges(target, text)
-  const { geometry } = target as Extract<VsdxElement, { kind: 'shape' }>
+  const { geometry, sourceStencilId } = target as VsdxShape
   const textSlots = geometry!.textSlots!.map((slot) => (slot.id === slotId ? { ...slot, text } : slot))
-  return { geometry: { ...geometry!, textSlots } }
+  const isPerson = sourceStencilId?.endsWith('orgchart_initials_u')
+  return { geometry: { ...geometry!, textSlots: isPerson ? withInitials(textSlots, geometry!.textSlots!) : textSlots } }
+}
+
+/** Boxes of people hold a name, a role and initials. These are the name's until somebody writes others. */
+function withInitials(slots: readonly ShapeTextSlot[], before: readonly ShapeTextSlot[]) {
+  const [old = '', name = ''] = [before[0]?.text, slots[0]?.text]
+  const initials = personInitials(name)
+  if (old === name || !initials) return slots
+  const isOwn = (text = '') => old.trim() !== '' && text !== 'AB' && text !== personInitials(old)
+  return slots.map((slot, index) => (index === 2 && !isOwn(slot.text) ? { ...slot, text: initials } : slot))
 }
 
 type Sharing = Pick<

@@ -22,6 +22,7 @@ import {
   type VsdxShape,
 } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { textChangesAt } from '../typed-texts'
 import { deeperLaneActions, laneAfter, laneBesideActions, longerLaneActions, updatedBy } from '../stage/lanes'
 import { boxWithNames, grownPage, growthActions } from '../stage/page-growth'
 import { dressedLine, lineLookFrom } from './connectors'
@@ -373,8 +374,7 @@ function likeShape(source: VsdxShape, identity: ElementIdentity, place: Place, t
   const { geometry } = source
   if (source.text || !geometry?.textSlots?.length) return { ...like, text }
   // The first of several texts is the name.
-  const textSlots = geometry.textSlots.map((slot, index) => (index ? slot : { ...slot, text }))
-  return { ...like, geometry: { ...geometry, textSlots } }
+  return { ...like, ...textChangesAt(source, text, geometry.textSlots[0]!.id) }
 }
 
 /** Grows the drawing by one element beside the named or the first selected one, to the right by default. */
