@@ -913,8 +913,10 @@ it('lists that have only an empty line between them stay two, until words are ty
   const [anchor, focus] = [0, 1].map((offset) => ({ blockId, offset }))
   document.write([{ type: 'text.delete', range: { anchor: anchor!, focus: focus! } }])
   expect(source().replaceAll(/\n+/g, ' ')).toBe('1. a 2. b 1) d 2) e f ')
+  type('o', blocks()[3]!.id)
+  expect(source().replaceAll(/\n+/g, ' ')).toBe('1. a 2. b 1) od 2) e f ')
   type('c', blockId)
-  expect(source()).toBe(before)
+  expect(source()).toBe(before.replace('d', 'od'))
   document.close()
 })
 

@@ -629,10 +629,13 @@ export class WrittenMarkdown {
     const sign = markOf(rest[start]?.prefix ?? '')?.mark.slice(-1)
     if (!isListItem(item) || item.listId === undefined || !sign || !/[.)]/.test(sign)) return 0
     const above = this.signAbove(item, written, first)
-    const own = above === sign ? otherSign(sign) : this.ownSigns.get(item.listId)
+    const before = this.itemBefore(written, first, levelOf(item))
+    const goesOn = before?.type === 'decimal' && before.listId === item.listId
+    const parted = above === sign ? otherSign(sign) : this.ownSigns.get(item.listId)
+    const own = goesOn ? before.mark.slice(-1) : parted
     if (own === undefined || own === sign || own === above) return 0
     if (above === sign) this.ownSigns.set(item.listId, sign)
-    else this.ownSigns.delete(item.listId)
+    else if (!goesOn) this.ownSigns.delete(item.listId)
     let reach = start
     for (let index = start; index < rest.length; index++) {
       const { block, prefix, text } = rest[index]!
