@@ -2948,6 +2948,20 @@ test('who selects into an equation from the text before it has all of it', async
   await expect.poll(select).toMatchObject({ anchor: { blockId: 'a', offset: 1 }, focus: { blockId: 'b', offset: 1 } })
 })
 
+test('a click beside an equation that is written in leads to the text there', async () => {
+  const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })])
+  const equation = { id: 'math', type: 'math', ast, textFallback: 'x+y' } as const
+  const blocks = [createParagraph('a', 'text'), { ...createParagraph('b'), children: [equation] }]
+  const { controller, host, texts } = await mountCanvas(blocks, { equationsEnabled: true })
+  host.focus()
+  const [anchor, focus] = [0, 1].map((offset) => ({ blockId: 'b', offset }))
+  const selection = { kind: 'object', objectIds: ['math'], anchor: anchor!, focus: focus! } as const
+  controller.execute({ type: 'selection.set', selection })
+  await userEvent.click(host.querySelector('[data-word-block-id=b]')!, { position: { x: 300, y: 8 } })
+  await userEvent.keyboard('z')
+  await expect.poll(texts).toEqual(['text', '\uFFFCz'])
+})
+
 test('Home leads to the start of words below an equation, not above that', async () => {
   const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
   const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const

@@ -103,11 +103,11 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     getSelection()?.isCollapsed === false && (shiftKey || ports.isDragged(clientX, clientY))
 
   /** In an equation that is written in, clicks mean its own places. */
+  const meansOwnPlace = (event: MouseEvent) =>
+    targetOf(event)?.closest(`.${classes.math}`) != null &&
+    (!!props.equationCaret || (props.equationsEnabled && props.selection?.kind === 'object'))
   const positionBesideEquation = (event: MouseEvent) =>
-    event.detail > 1 ||
-    props.equationCaret ||
-    (props.equationsEnabled && props.selection?.kind === 'object') ||
-    (!event.shiftKey && marksText(event))
+    event.detail > 1 || meansOwnPlace(event) || (!event.shiftKey && marksText(event))
       ? undefined
       : positionAtEquationEnd(event)
 
