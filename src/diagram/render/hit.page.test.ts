@@ -66,6 +66,16 @@ test('of two lines side by side the nearest is chosen, unless a shape covers it'
   expect(at(103, line, box('cover', 50, 100), other)).toBe('other')
 })
 
+test('the empty middle of a screen is the screen, unless something stands in it', () => {
+  const d = 'M 0 0 H 100 V 100 H 0 Z M 10 10 V 90 H 90 V 10 Z'
+  const screen = box('screen', 50, 100, { geometry: { width: 100, height: 100, paths: [{ d }] } })
+  const at = (...elements: VsdxElement[]) => vsdxElementAt(elements, { x: 100, y: 100 })
+  expect(at(box('room', 0, 200), screen)).toMatchObject({ element: { id: 'screen' }, isPainted: true })
+  expect(at(box('room', 0, 300), group([screen]))?.element.id).toBe('group')
+  expect(at(box('mouse', 90, 20), screen)?.element.id).toBe('mouse')
+  expect(at(box('mouse', 110, 20), screen)).toMatchObject({ element: { id: 'screen' }, isPainted: false })
+})
+
 test('letters win over a shape above them that is only near, not over one that covers them', () => {
   const name = group([box('name', 50, 100, { fill: 'none', stroke: 'none', text: 'Housing' })])
   const at = (person: VsdxElement) => vsdxElementAt([name, person], { x: 100, y: 100 }, 4)?.element.id

@@ -1,6 +1,8 @@
 import {
+  boxOf,
   connectorLine,
   isBareGroup,
+  isInside,
   isPlaced,
   type Matrix,
   type Point,
@@ -26,8 +28,8 @@ const isIn = ({ x, y }: Point, box: { x: number; y: number; width: number; heigh
   y >= Math.min(box.y, box.y + box.height) - by &&
   y <= Math.max(box.y, box.y + box.height) + by
 
-/** "inside" is the empty middle of something that is only an outline. */
-type Hit = 'paint' | 'inside' | undefined
+/** "inside" is the empty middle of something that is only an outline, "hole" that of something painted, as a screen. */
+type Hit = 'paint' | 'inside' | 'hole' | undefined
 
 export interface VsdxHit {
   readonly element: VsdxElement
@@ -48,7 +50,7 @@ export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, re
     const bounds = vsdxPaintBounds(element)
     if (!bounds || !isIn(point, bounds, reach)) continue
     const hit = hitOf(element, point, reach)
-    if (hit === 'paint') {
+    if (hit === 'paint' || (hit === 'hole' && !isAround(element, elements))) {
       if (element.kind !== 'connector') {
         const meant = nearest(connectors, point, reach) ?? lettersBeside(element, elements.slice(0, i), point)
         return { element: meant ?? element, isPainted: true }
@@ -62,6 +64,10 @@ export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, re
   if (connector) return { element: connector, isPainted: true }
   return inside && { element: inside, isPainted: false }
 }
+
+/** Whether others stand in it: then its empty middle is their place. */
+const isAround = (element: VsdxElement, elements: readonly VsdxElement[]): boolean =>
+  elements.some((one) => one !== element && one.kind !== 'connector' && isInside(boxOf(one), boxOf(element)))
 
 /** Letters that are hit win over something above them that is only near. */
 function lettersBeside(near: VsdxElement, below: readonly VsdxElement[], point: Point): VsdxElement | undefined {
@@ -119,22 +125,32 @@ function isOnText(element: VsdxElement, point: Point): boolean {
 
 /** `point` is turned back with the shape. */
 function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
+  let isInHole = false
   for (const child of shape.children ?? []) {
-    if (!child.hidden && hitOf(child, point, reach) === 'paint') return 'paint'
+    const hit = child.hidden ? undefined : hitOf(child, point, reach)
+    if (hit === 'paint') return 'paint'
+    isInHole ||= hit === 'hole'
   }
   const context = measure()
-  let isInside = false
+  let isInMiddle = false
   for (const { d, place, paint } of shapeOutline(shape)) {
-    const path = new Path2D()
-    path.addPath(new Path2D(d), new DOMMatrix([...place]))
+    const pathOf = (data: string) => {
+      const path = new Path2D()
+      path.addPath(new Path2D(data), new DOMMatrix([...place]))
+      return path
+    }
+    const path = pathOf(d)
     const isWithin = context.isPointInPath(path, point.x, point.y)
     if (isWithin && paint.fill) return 'paint'
     // Pictures of several parts have small gaps between them.
     context.lineWidth = Math.max(paint.stroke?.width ?? 0, 1) + 2 * reach
     if ((paint.stroke || paint.fill) && context.isPointInStroke(path, point.x, point.y)) return 'paint'
-    isInside ||= isWithin
+    isInMiddle ||= isWithin
+    isInHole ||=
+      paint.fill !== undefined && d.split(/(?=M)/).some((part) => context.isPointInPath(pathOf(part), point.x, point.y))
   }
-  return isInside && !isBareGroup(shape) ? 'inside' : undefined
+  if (isInHole) return 'hole'
+  return isInMiddle && !isBareGroup(shape) ? 'inside' : undefined
 }
 
 /**
