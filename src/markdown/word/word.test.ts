@@ -906,6 +906,14 @@ it('a list below another one counts anew in the source, too', async () => {
   document.close()
 })
 
+it('words that begin the list below them leave the one above, also behind an empty line', async () => {
+  const { document, blocks, source } = await openToType('1. a\n\n   - b\n\nc\n\n1. d\n')
+  document.write([{ type: 'paragraph.split', at: { blockId: blocks()[2]!.id, offset: 0 } }])
+  document.toggleList('decimal')
+  expect(source().replaceAll(/\s+/g, ' ')).toBe('1. a - b 1) c 2) d ')
+  document.close()
+})
+
 it('lists that have only an empty line between them stay two, until words are typed there', async () => {
   const before = '1. a\n2. b\n\nc\n\n1. d\n2. e\n\nf\n'
   const { document, blocks, source, type } = await openToType(before)

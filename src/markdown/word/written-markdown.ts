@@ -758,7 +758,9 @@ export class WrittenMarkdown {
     }
     if (type === 'bullet') return outer + sibling.mark + sibling.room
     const next = this.nextNumber(written, first, level, this.nextItem(following(), level))
-    const mark = `${next ?? this.firstNumberOf(block, written, first)}${sibling.mark.slice(-1)}`
+    const sign = sibling.mark.slice(-1)
+    const isClash = !above && this.signAbove(block, written, first) === sign
+    const mark = `${next ?? this.firstNumberOf(block, written, first)}${isClash ? otherSign(sign) : sign}`
     return outer + mark + sibling.room
   }
 
