@@ -102,6 +102,12 @@ interface Change extends LocalChange<RemoteTransaction> {
   readonly typed: TypedStretch | undefined
   /** It was written behind the one before it. */
   readonly writesOn: boolean
+  /** For a step back or forward: the changes, among them steps, that it takes back. */
+  readonly takesBack: readonly string[]
+  /** The changes with which it began, by their names. */
+  readonly changesOfStep: string
+  /** The document upon which it was made last. */
+  upon?: WordDocument
   /** As it was sent, perhaps with others: the service may have it. */
   parcel?: Parcel | undefined
   /** Somebody else has changed the same paragraphs since. */
@@ -438,18 +444,43 @@ export class DocxCollaboration {
     const change = this.changeOf(transaction.id)
     if (!before || !after || !change) return transaction
     const document = this.controller.getDocument()
+    change.upon = document
     if (this.isWithoutSome) this.moved ??= new MovedPlaces(document, { intents: [] }, document, this.takeParaId)
     const next = isStep(transaction)
-      ? this.controller.collaboration.stepNow(transaction, before, after)
+      ? this.controller.collaboration.stepNow(transaction, ...(this.statesTakenBack(change) ?? [before, after]))
       : this.moved
         ? (this.moved.follow(transaction, before, after, document, change.writesOn) ??
           this.broughtBack(transaction, after))
         : transaction
+    if (next && isStep(transaction)) this.moved?.restored(before, after, document)
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true
     const blockIds = this.gate.widen(transaction.id, paragraphsIn(next))
     change.details = [...new Set([...change.details, ...scopesOfBlocks({ blockIds, exclusive: false })])]
     return next
+  }
+
+  /**
+   * A step that takes back changes which are still on their way leads from the document behind these to the one before them,
+   * as they are by now: whatever others did, nothing is left of either.
+   */
+  private statesTakenBack({ takesBack }: Change): readonly [from: WordDocument, to: WordDocument] | undefined {
+    const { local } = this.shared
+    const start = local.findIndex(({ transaction }) => transaction.id === takesBack[0])
+    const taken = local.slice(start, start + takesBack.length)
+    const isThere =
+      start >= 0 &&
+      taken.every(({ transaction, after }, index) => transaction.id === takesBack[index] && after !== undefined)
+    const [to, from] = [taken[0]?.upon, this.states.get(taken.at(-1)?.after ?? -1)]
+    return isThere && from && to ? [from, to] : undefined
+  }
+
+  /** The latest step that was made with the same changes, or these themselves. */
+  private takenBackBy(transactionId: string): readonly string[] {
+    const changes = this.controller.collaboration.changesOfStep(transactionId)
+    const names = changes.join()
+    const step = this.shared.local.findLast(({ changesOfStep }) => names && changesOfStep === names)
+    return step ? [step.transaction.id] : changes
   }
 
   /** What was written in a row or column that somebody else has taken back brings it back. */
@@ -477,6 +508,8 @@ export class DocxCollaboration {
       transaction: portable,
       typed: states && typedStretch(portable, states, earlier),
       writesOn: this.isWritingOn,
+      takesBack: this.takenBackBy(transaction.id),
+      changesOfStep: collaboration.changesOfStep(transaction.id).join(),
       scopes: [],
       details: scopesOfBlocks({ blockIds: [...blockIds, ...createdBlockIds], exclusive: false }),
       impact,
@@ -685,7 +718,7 @@ export class DocxCollaboration {
     // By now it would be known if an earlier sending had arrived.
     if (changes.some((change) => change.isLost || (change.parcel && change.after === undefined))) {
       for (const change of changes) change.isRefused = true
-      for (const { transaction } of changes) this.gate.overtake(transaction.id)
+      for (const change of changes) this.overtake(change)
       return
     }
     // It goes to where its letters are by now, and under its old name, so that it can't be there twice.
@@ -820,11 +853,23 @@ export class DocxCollaboration {
     // Each may bring down others.
     for (let next = this.overtaken.shift(); next; next = this.overtaken.shift()) {
       const { change, by } = next
-      if (!this.shared.local.includes(change)) continue
-      const { participantId, actorName } = by ?? {}
-      const holder = participantId && { participantId, ...(actorName && { displayName: actorName }) }
-      this.gate.overtake(change.transaction.id, holder)
+      if (this.shared.local.includes(change)) this.overtake(change, by)
     }
+  }
+
+  private overtake({ transaction: { id } }: Change, by?: RemoteTransaction): void {
+    const step = this.shared.local.find(({ takesBack }) => takesBack.includes(id))
+    if (step?.takesBack.every((one) => this.changeOf(one))) {
+      // Nothing was left of both, and nobody misses them.
+      const ids = [...step.takesBack, step.transaction.id]
+      this.withdraw(ids)
+      this.withdrawn.length = 0
+      for (const one of ids) this.transport.forget(one)
+      return this.gate.drop(ids)
+    }
+    const { participantId, actorName } = by ?? {}
+    const holder = participantId && { participantId, ...(actorName && { displayName: actorName }) }
+    this.gate.overtake(id, holder)
   }
 
   private receive(message: ServiceMessage<RemoteTransaction>): void {

@@ -117,7 +117,7 @@ const fieldOf = ({ command }: Intent): string | undefined =>
       : undefined
 
 /** A step back or forward. It restores what it is about, whatever that is called by now. */
-export const isStep = ({ intents }: RemoteTransaction) =>
+export const isStep = ({ intents }: Pick<RemoteTransaction, 'intents'>) =>
   intents.length === 1 && intents[0]!.command.type === 'document.restore'
 
 /** Whether a change can be made after somebody else's of the same paragraphs, unless that took away what it is about. */
@@ -211,6 +211,43 @@ function match(version: Version, id: string, document: WordDocument, known: read
     return came
   }
   return []
+}
+
+/** Ends a paragraph among letters. */
+const END = '\r'
+
+/**
+ * Does to the letters what a step back or forward has done, which restores whole paragraphs: words that stand in another one
+ * then are still the same. `known` and what it gives are as for `match`.
+ */
+function restore(
+  version: Version,
+  before: WordDocument,
+  after: WordDocument,
+  known: readonly Letter[] = [],
+): readonly Letter[] {
+  const [old, now] = [paragraphsOf(before), paragraphsOf(after)]
+  const [was, is] = [new Set(old), new Set(now)]
+  const [gone, brought] = [old.filter((one) => !is.has(one)), now.filter((one) => !was.has(one))]
+  const letters = gone.flatMap((paragraph, index) => {
+    match(version, paragraph.id, before)
+    return [...(index > 0 ? lettersOf(END) : []), ...version.get(paragraph.id)!]
+  })
+  const came: Letter[] = []
+  const changes = wordChangesBetween(textOf(letters), brought.map(paragraphText).join(END))
+  for (const { start, end, text } of changes.toReversed()) {
+    const added = lettersAlike(text, known)
+    letters.splice(start, end - start, ...added)
+    came.unshift(...added)
+  }
+  for (const { id } of gone) version.delete(id)
+  let start = 0
+  for (const paragraph of brought) {
+    const end = start + paragraphText(paragraph).length
+    version.set(paragraph.id, letters.slice(start, end))
+    start = end + 1
+  }
+  return came
 }
 
 /** The text of a single paragraph that a command puts among the letters of another. */
@@ -512,6 +549,8 @@ export class MovedPlaces {
   private readonly standIns = new Map<string, string>()
   /** The paragraphs that the latest change puts into a text, which the present document doesn't have before it is made. */
   private put: { readonly intent: Intent; readonly upon: WordDocument; readonly written: readonly Letter[] } | undefined
+  /** The latest change was a step back or forward. */
+  private step: { readonly upon: WordDocument; readonly written: readonly Letter[] } | undefined
   /** Each stands for all letters of a paragraph that is the same in two documents. */
   private readonly wholes = new Map<string, Letter>()
 
@@ -523,6 +562,11 @@ export class MovedPlaces {
     private readonly takeParaId: () => string,
   ) {
     for (const id of intents.flatMap(paragraphsNamed)) this.take(id)
+    if (isStep({ intents })) {
+      const left = new Set(paragraphsOf(after))
+      for (const one of paragraphsOf(before)) if (!left.has(one)) this.take(one.id)
+      restore(this.now, before, after)
+    }
     for (const intent of intents) {
       carryOut(this.now, intent, lettersOf(textPutIn(intent.command) ?? ''))
       if (putsParagraphs(intent)) putIn(this.now, intent, [before, after])
@@ -546,7 +590,18 @@ export class MovedPlaces {
     match(this.now, id, document, came)
   }
 
+  /** Follows a step back or forward that led from the document `madeUpon` to `madeTo`, and will be made upon `document`. */
+  restored(madeUpon: WordDocument, madeTo: WordDocument, document: WordDocument): void {
+    this.settle(document)
+    const left = new Set(paragraphsOf(madeTo))
+    for (const one of paragraphsOf(madeUpon)) if (!left.has(one)) this.know(one.id, madeUpon, document)
+    this.step = { upon: document, written: restore(this.old, madeUpon, madeTo) }
+  }
+
   private settle(document: WordDocument): void {
+    const { step } = this
+    this.step = undefined
+    if (step) restore(this.now, step.upon, document, step.written)
     const { put } = this
     this.put = undefined
     if (put) putIn(this.now, put.intent, [put.upon, document], put.written)
@@ -790,6 +845,9 @@ export class MovedPlaces {
       const found = this.find(letters[index]!, blockId)
       if (found) return at(found.id, found.index + 1)
     }
+    // What stood at a paragraph's beginning may begin another one by now.
+    const first = offset === 0 && letters[0] ? this.find(letters[0], blockId) : undefined
+    if (first?.index === 0) return at(first.id, 0)
     const standIn = this.standIns.get(blockId)
     if (standIn !== undefined && this.now.has(standIn)) return at(standIn, 0)
     if (this.now.has(blockId)) return at(blockId, 0)

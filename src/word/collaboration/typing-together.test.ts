@@ -645,6 +645,20 @@ const writes =
   (controller) =>
     controller.execute({ type: 'text.insert', at: placeIn(controller, place), text })
 
+const removes =
+  (from: Point, to: Point): Deed =>
+  (controller) => {
+    const range = { anchor: placeIn(controller, from), focus: placeIn(controller, to) }
+    controller.execute({ type: 'text.delete', range })
+  }
+
+const takenBack =
+  (deed: Deed): Deed =>
+  (controller) => {
+    deed(controller)
+    controller.undo()
+  }
+
 test.each<[string, Deed, Deed, readonly string[]]>([
   [
     'words among those that somebody else has moved beside like ones',
@@ -669,6 +683,27 @@ test.each<[string, Deed, Deed, readonly string[]]>([
     moves([0, 4], [1, 8], [1, 4]),
     moves([0, 0], [1, 4], [0, 4]),
     ['Bus ', 'am1 ', 'Car ', 'am1 am2 '],
+  ],
+  [
+    'words that are deleted and brought back before anybody hears of it, in a paragraph that somebody else has joined',
+    removes([0, 4], [1, 0]),
+    takenBack(removes([1, 0], [1, 4])),
+    ['Bus am1 am2 ', 'Car '],
+  ],
+  [
+    'words at the beginning of a paragraph that somebody else has joined and parted again',
+    takenBack(removes([0, 0], [1, 0])),
+    writes([1, 0], 'Tram '),
+    ['Bus ', 'Tram am1 am2 ', 'Car '],
+  ],
+  [
+    'words behind others that were taken back, in paragraphs that somebody else has joined',
+    removes([0, 4], [1, 0]),
+    (controller) => {
+      takenBack(writes([0, 0], 'Tram '))(controller)
+      removes([1, 0], [1, 4])(controller)
+    },
+    ['Bus am2 ', 'Car '],
   ],
 ])('nothing is lost, torn or left behind of %s', async (_, theirs, mine, texts) => {
   const { service, ann, bob } = await writeTogether('Bus ', 'am1 am2 ', 'Car ')

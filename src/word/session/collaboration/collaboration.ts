@@ -235,6 +235,13 @@ export class WordCollaboration {
     forgetTransactions(this.state, transactionIds)
   }
 
+  /** The transactions that a step back or forward takes back or makes again; none when it's about parts of them. */
+  changesOfStep(transactionId: string): readonly string[] {
+    const { entry } = this.state.openSteps.get(transactionId) ?? {}
+    if (!entry || entry.isDivided) return []
+    return [...new Set(entry.transaction.intents.map((intent) => intent.transactionId))]
+  }
+
   /** Has a step back or forward not been made. Tells which one is the next again, if it is that. */
   returnStep(transactionId: string): 'undo' | 'redo' | undefined {
     const { state } = this

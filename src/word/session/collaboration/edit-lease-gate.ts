@@ -353,6 +353,13 @@ export class EditLeaseGate {
     this.rollBack('denied', overtaken.blockIds, { holder, isAlone, forced: (one) => one === overtaken })
   }
 
+  /** These changes are in the document no more, and aren't sent. */
+  drop(transactionIds: readonly string[]): void {
+    this.pending = this.pending.filter(({ transaction }) => !transactionIds.includes(transaction.id))
+    this.sweep(false)
+    this.submit()
+  }
+
   /** Names the leases under which blocks can be changed now. */
   leaseIdsOf(blockIds: readonly string[]): string {
     const { exclusiveLease } = this

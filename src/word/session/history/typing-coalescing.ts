@@ -94,6 +94,7 @@ export function mergeEntries(previous: HistoryEntry, next: HistoryEntry): Histor
   return {
     ...next,
     ...(previous.continuedId !== undefined && { continuedId: previous.continuedId }),
+    ...(previous.isDivided && { isDivided: true }),
     before: previous.before,
     beforeSelection: previous.beforeSelection,
     transaction,

@@ -140,8 +140,9 @@ export class WordHistory {
     if (!middle) return false
     const transaction = { ...entry.transaction, id: `word-transaction-${nextIdToken(state)}` }
     const selection = placeIn(middle, entry.afterSelection, entry.after)
-    const first: HistoryEntry = { ...entry, after: middle, afterSelection: selection, transaction }
-    const second: HistoryEntry = { ...entry, before: middle, beforeSelection: selection, continuedId: transaction.id }
+    const part = { ...entry, isDivided: true }
+    const first: HistoryEntry = { ...part, after: middle, afterSelection: selection, transaction }
+    const second: HistoryEntry = { ...part, before: middle, beforeSelection: selection, continuedId: transaction.id }
     state.undoStack.splice(place, 1, first, second)
     returnToLog(state, first)
     return true

@@ -134,4 +134,6 @@ export interface HistoryEntry {
   readonly isWithdrawn?: boolean
   /** Its words stand in another paragraph than they were written in. */
   readonly isRemade?: boolean
+  /** It stands for some of the words of its transactions only. */
+  readonly isDivided?: boolean
 }
