@@ -600,6 +600,34 @@ test('a slide that is cut and pasted while somebody else writes on it stands onc
   }
 })
 
+test.each<[string, (slideId: string) => EditorAction]>([
+  ['writes on', (slideId) => ({ type: 'addTextBox', slideId, text: 'Later' })],
+  ['deletes', (slideId) => ({ type: 'deleteSlide', slideId })],
+])('a copy of a slide that somebody else %s meanwhile has what was to be copied', async (_, theirs) => {
+  const service = new TestService({ format: 'pptx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => share(service, bytes(), name)) as [
+    ReturnType<typeof share>,
+    ReturnType<typeof share>,
+  ]
+  const slideId = slidesOf(ann)[0]!.id
+  await ann.run({ type: 'addTextBox', slideId, text: 'First' }).done
+  await service.settle(ann, bob)
+  service.disconnect('ann')
+  ann.run({ type: 'duplicateSlide', slideId })
+  const copy = slidesOf(ann)[1]!
+  ann.run({ type: 'addTextBox', slideId: copy.id, text: 'Second' })
+  await bob.run(theirs(slideId)).done
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  for (const one of [ann, bob]) {
+    const texts = slidesOf(one)
+      .find(({ id }) => id === copy.id)!
+      .elements.flatMap((element) => (element.type === 'text' ? element.paragraphs.map(paragraphText) : []))
+    expect(texts.slice(-2)).toEqual(['First', 'Second'])
+  }
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+})
+
 test('a host hears that the service speaks another way', () => {
   const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:3'] })
   expect(() => join(service, bytes(), 'ann')).toThrow(expect.objectContaining({ code: 'NotSupported' }))

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { type EditorAction, movesOfSlides, type PptxDocument } from '../model'
 
 /** New slides, and those that are moved, stay behind the slide that they were put behind. */
@@ -18,6 +19,22 @@ export function withSlidePlace(action: EditorAction, before: PptxDocument, now: 
     }
     default:
       return action
+  }
+}
+
+/** A copy of a slide has what stood there when it was made, whatever others have written on the original since. */
+export function withSlideCopied(action: EditorAction, before: PptxDocument, now: PptxDocument): EditorAction {
+  if (action.type !== 'duplicateSlide' || action.id === undefined) return action
+  const { type: _, slideId, id, name, index, ...ids } = action
+  const [original, present] = [before, now].map(({ slides }) => slides.find((slide) => slide.id === slideId))
+  if (!original || isEqual(original, present)) return action
+  return {
+    ...ids,
+    type: 'pasteSlides',
+    slides: [{ ...original, ...(name && { name }) }],
+    index: index ?? before.slides.indexOf(original) + 1,
+    fromThisDeck: true,
+    newSlideIds: [id],
   }
 }
 
