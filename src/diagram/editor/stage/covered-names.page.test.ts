@@ -31,3 +31,9 @@ test.each([
     expect(raised?.type === 'element.update' ? raised.changes.verticalAlignment : undefined).toBe(expected)
   }
 })
+
+test('the name of a lane stays in the middle of its band when a step hangs over that', () => {
+  const look = { shapeType: 'crossFunctionalSwimlaneVertical', semanticRole: 'container' } as const
+  const lane = { ...room, ...look, height: 400, textMargins: { left: 4, right: 4, top: 0, bottom: 364 } }
+  expect(coveredNameActions(pageOf(lane), pageOf(lane, shape('step', 60, 16, 80)))).toEqual([])
+})

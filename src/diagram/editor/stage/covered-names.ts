@@ -1,4 +1,4 @@
-import { boxOf, isInside, type VsdxAction, type VsdxPage, type VsdxShape } from '../../model'
+import { boxOf, isInside, ownBand, type VsdxAction, type VsdxPage, type VsdxShape } from '../../model'
 import { hiddenVsdxWords } from '../../render'
 
 /** When more elements come at once they aren't looked at: each is compared with the whole page. */
@@ -14,6 +14,8 @@ export function coveredNameActions(before: VsdxPage, after: VsdxPage): VsdxActio
   const isPutOn = (box: VsdxShape) => added.some((one) => one.zIndex > box.zIndex && isInside(boxOf(one), boxOf(box)))
   return after.elements.flatMap((box) => {
     if (box.kind !== 'shape' || !box.text || box.locked || !known.has(box) || !isPutOn(box)) return []
+    // What hangs over the band of a lane is soon moved down: the name would stay aside.
+    if (ownBand(box)) return []
     const [old, now] = [before, after].map(({ elements }) => hiddenVsdxWords(elements, box.id))
     if (old! >= UNREADABLE || now! < UNREADABLE) return []
     const changes = { verticalAlignment: 'top' } as const

@@ -5,6 +5,7 @@ import { openTypedField, type TypedField } from '@/ui/document'
 import {
   changesWithin,
   type Matrix,
+  ownBand,
   type VsdxElement,
   type VsdxElementChanges,
   type VsdxPage,
@@ -203,7 +204,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   /** The name of a box on which others stand is read at its top. */
   function raiseHiddenWords({ id: pageId, elements }: VsdxPage, whole: VsdxElement, id: string) {
     const shape = memberOf(whole, id)?.member
-    if (shape?.kind !== 'shape' || hiddenVsdxWords(elements, id) < 0.3) return
+    if (shape?.kind !== 'shape' || ownBand(shape) || hiddenVsdxWords(elements, id) < 0.3) return
     const isMember = id !== whole.id
     const write = (changes: VsdxElementChanges) =>
       editor.drawing.run([{ type: 'element.update', pageId, elementId: whole.id, changes }], { continuesStep: true })
@@ -291,7 +292,7 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
         const to = from + text.length
         if (field.value !== node || typedText(node).slice(from, to) !== text) return
         const placed = parts.map((part) => ({ ...part, from: from + part.from, to: from + part.to }))
-        formatParts(placed, { from: to, to })
+        formatParts(placed, { from: to, to }, true)
       })
     },
     flush,
