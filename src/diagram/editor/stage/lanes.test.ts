@@ -252,6 +252,9 @@ test.each([
       { elementId: 'new', changes: { width: 480 } },
       { elementIds: direction === 'down' ? ['c', 'on c'] : ['b', 'c', 'on b', 'on c'], dy: 100 },
     ])
+    const ledTo = (y: number) =>
+      laneJoinActions({ ...page, elements: [...elements, apart] }, apart, { x: 0, y: y - 16 }, false)?.[0]
+    expect([ledTo(308), ledTo(318)]).toMatchObject([{ elementIds: ['new'], dy: 284 }, undefined])
     expect(laneJoinActions(page, elements[1]!, { x: 0, y: 30 }, false)).toBeUndefined()
     const copied = { elementIds: ['b', 'on b'], offsetX: 0 }
     expect(laneCopyActions(page, elements[1]!, false)).toMatchObject([

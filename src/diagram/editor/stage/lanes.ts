@@ -779,9 +779,12 @@ export function rowRemovalActions(page: VsdxPage, gone: readonly VsdxElement[]):
   })
 }
 
+/** So many pixels beside another one nobody leaves a gap on purpose. */
+const HARDLY_APART = 12
+
 /**
- * A swimlane that lay apart and is dropped on others gets its place beside the nearest one, as long as that one; those
- * beyond make room.
+ * A swimlane that lay apart and is dropped on others, or right beside them, gets its place beside the nearest one, as long
+ * as that one; those beyond make room.
  */
 export function laneJoinActions(
   page: VsdxPage,
@@ -792,7 +795,7 @@ export function laneJoinActions(
   if (laneRow(page, lane)[1].length > 1) return undefined
   const own = new Set(withLaneContents(page, [lane]))
   const elements = page.elements.filter((one) => !own.has(one))
-  const beneath = laneBeneath({ elements }, { ...lane, x: lane.x + way.x, y: lane.y + way.y })
+  const beneath = laneBeneath({ elements }, { ...lane, x: lane.x + way.x, y: lane.y + way.y }, HARDLY_APART)
   if (!beneath) return undefined
   const { x, y, moves, farthest } = roomBeside({ id: page.id, elements }, beneath.lane, beneath.direction, lane)
   const elementIds = [...own].map(({ id }) => id)
