@@ -23,11 +23,17 @@ interface RibbonTab {
 }
 
 const onlyOne =
-  (kind: 'shape' | 'connector' | 'image') =>
+  (kind: 'connector' | 'image') =>
   ({ selection }: DiagramEditor) => {
     const { value: elements } = selection.elements
     return elements.length > 0 && elements.every((element) => element.kind === kind)
   }
+
+/** The lines among them get what suits them: who draws a frame around shapes selects those, too. */
+function shapesAndLines({ selection }: DiagramEditor): boolean {
+  const kinds = new Set(selection.elements.value.map(({ kind }) => kind))
+  return kinds.has('shape') && !kinds.has('image')
+}
 
 /** All tabs, in their order. */
 const RIBBON_TABS: readonly RibbonTab[] = [
@@ -41,7 +47,7 @@ const RIBBON_TABS: readonly RibbonTab[] = [
   {
     id: 'shape-format',
     component: ShapeFormatTab,
-    isShown: onlyOne('shape'),
+    isShown: shapesAndLines,
   },
   {
     id: 'connector-format',
