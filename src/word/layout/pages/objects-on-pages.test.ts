@@ -74,6 +74,23 @@ test.each([
 })
 
 test.each([
+  ['beside a picture above it, next to that', 100, 100],
+  ['above one that hangs down further, at the edge', 0, 0],
+])('a capital stands with its text %s', (_, widthPx, left) => {
+  const frame = { 'w:dropCap': 'drop', 'w:lines': '2' }
+  const capital = { ...lineOfText('capital'), __frame: frame, lineHeightRule: { rule: 'exact', pt: 30 } } as WordBlock
+  const onPage = { relativeTo: 'page', offsetPx: 20 }
+  const photo = { ...picture(widthPx, 0, 0), heightPx: 70, verticalPosition: onPage } as InlineNode
+  const low = { ...picture(100, 0, 70), id: 'low' } as InlineNode
+  const blocks = [lineOfText('above', ...(widthPx > 0 ? [photo] : [low])), capital, lineOfText('text')]
+  const [, placed, text] = pageOf(blocks).blocks as LayoutPiece[]
+  const { right, ...place } = placed!.__layoutPlace!
+  expect(place).toEqual({ left: 20 + left, top: 40 })
+  const beside = text!.__layoutPageExclusions!.filter(({ top, bottom }) => top <= 0 && bottom > 0)
+  expect(Math.max(...beside.map(({ width }) => width))).toBe(300 - right - 20)
+})
+
+test.each([
   ['in the text', []],
   ['behind an object that lies on it', [{ ...picture(30, 0, 0), id: 'logo', wrap: 'inFrontText' } as InlineNode]],
 ])('a banner wider than the text takes one line: %s', (_, before) => {

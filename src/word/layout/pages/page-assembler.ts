@@ -27,6 +27,7 @@ import {
 import {
   beginsWithOwnLines,
   besideIndents,
+  isFull,
   isMiddleTaken,
   isOn,
   movedExclusions,
@@ -51,8 +52,8 @@ import { pairSpacingSuppression } from '../rules/spacing'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox, contentHeight } from '../tables/row-heights'
 import { headerRowCount, leadingRowsKept, splitTable } from '../tables/split-table'
-import { framedParagraph } from '../blocks/framed-paragraph'
-import { frameOnPage } from './page-frames'
+import { type FramedParagraph, framedParagraph } from '../blocks/framed-paragraph'
+import { frameOnPage, pieceAt } from './page-frames'
 import { floatingTable, shiftedTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
@@ -409,14 +410,16 @@ export class PageAssembler {
    */
   private takeOver(top: number): readonly Exclusion[] {
     const { previous, text, blocks } = this.flow
-    if (!previous || text?.of !== previous || blocks.at(-1) !== previous) return []
+    // A capital between them has a place of its own.
+    const at = blocks.findLastIndex(({ __layoutPlace }) => __layoutPlace === undefined)
+    if (!previous || text?.of !== previous || blocks[at] !== previous) return []
     const hanging = movedExclusions(previous.__layoutPageExclusions ?? [], text.top - top)
     if (hanging.length === 0) return []
     // The page may draw this text higher. An object that begins beside the last line is kept free there.
     const starts = (previous.__layoutPageExclusions ?? []).filter((one) => one.top < text.lastLine + MOST_RAISED)
     const end = Math.min(top - text.top - 1, Math.max(text.lastLine, ...starts.map((one) => one.top + 1)))
     const piece = rememberPiece(previous, `room until ${end}`, () => ({ ...previous, __layoutRoomUntilPx: end }))
-    blocks[blocks.length - 1] = piece
+    blocks[at] = piece
     this.flow.previous = piece
     return hanging.map((one) => ({ ...one, from: undefined }))
   }
@@ -607,7 +610,7 @@ export class PageAssembler {
     piece: LayoutPiece<ParagraphBlock>,
     top: number,
   ): readonly (readonly [nodeId: string, pageTop: number])[] {
-    const { column, exclusions, bandTop, reaching } = this.flow
+    const { column, exclusions, bandTop } = this.flow
     if (this.trial || column + 1 < this.geometry().columnCount) return []
     const boxes = this.objectsOf(piece, top).filter(({ isOnPage }) => !isOnPage)
     const lowest = Math.max(...boxes.map(({ bottom }) => bottom))
@@ -618,17 +621,7 @@ export class PageAssembler {
     const by = isBesideText ? least : top + lowest - (this.columnHeight() - notes.height)
     const width = this.columnWidth()
     // The text above may have made way for them already.
-    const own = overhangIn(
-      reaching.filter(({ nodeId }) => boxes.some((box) => box.nodeId === nodeId)),
-      this.column(),
-      0,
-    )
-    const isOwn = ({ side, bottom, width }: Exclusion) =>
-      own.some((one) => one.side === side && Math.abs(one.bottom - bottom) < 1 && Math.abs(one.width - width) < 1)
-    const around = movedExclusions(
-      exclusions.filter((one) => !isOwn(one)),
-      by - top,
-    )
+    const around = movedExclusions(this.besides(exclusions, boxes), by - top)
     const isFree = boxes.every(
       (box) =>
         box.allowsOverlap &&
@@ -637,6 +630,18 @@ export class PageAssembler {
         !around.some((one) => isOn(box, one, width)),
     )
     return isFree ? boxes.map(({ nodeId, pageTop }) => [nodeId, pageTop - by]) : []
+  }
+
+  /** What takes room from the column besides objects for which its text is known to make way. */
+  private besides(
+    exclusions: readonly Exclusion[],
+    objects: readonly Pick<ObjectBox, 'nodeId'>[],
+  ): readonly Exclusion[] {
+    const known = this.flow.reaching.filter(({ nodeId }) => objects.some((one) => one.nodeId === nodeId))
+    const own = overhangIn(known, this.column(), 0)
+    const isOwn = ({ side, bottom, width }: Exclusion) =>
+      own.some((one) => one.side === side && Math.abs(one.bottom - bottom) < 1 && Math.abs(one.width - width) < 1)
+    return exclusions.filter((one) => !isOwn(one))
   }
 
   /** After how many lines a paragraph goes on in the next column. */
@@ -801,12 +806,41 @@ export class PageAssembler {
     const top = flow.y + this.spaceAbove(source, paragraphBox(source, width, this.context, gridPitchPx))
     const room = this.columnHeight() - flow.notes.height
     if (!this.isTopOfHighest() && top + height > room + FIT_TOLERANCE) this.moveOn(source)
-    else {
+    else if (!this.placeCapital(found, top)) {
       this.add(piece)
       flow.exclusions = [...flow.exclusions, ...movedExclusions([exclusion], top)]
       flow.tallest = Math.max(flow.tallest, top + height)
       flow.lastIndex = flow.index - 1
     }
+    return true
+  }
+
+  /** Places a drop capital next to what stands beside its text; tells whether anything does. The page would draw it below. */
+  private placeCapital({ piece, height, exclusion }: FramedParagraph, top: number): boolean {
+    const { flow } = this
+    const { id, __frame: frame, __layoutFrame: { side, offset, width } = {} } = piece
+    if (frame?.['w:dropCap'] !== 'drop' || side !== 'left') return false
+    const reaching = movedExclusions(this.reachingUntil(top + height, top), top)
+    const beside = this.besides([...flow.exclusions, ...reaching], [{ nodeId: id }]).filter(
+      ({ bottom }) => bottom > top,
+    )
+    const column = this.column()
+    const taken = takenAt(beside, top, top + height).left
+    const isFree = beside.every((one) => one.side === 'right' || one.bottom <= top)
+    if (isFree || isFull(taken + exclusion.width, column.width)) return false
+    const { left: margin = 96, gutter = 0 } = flow.section.pageMargins ?? {}
+    const left = margin + gutter + column.left + taken + offset!
+    const pageTop = this.bodyTop() + top
+    this.add(pieceAt(piece, { left, top: pageTop, right: this.geometry().pageWidth - left - width! }))
+    const right = column.left + taken + exclusion.width
+    const room = { left: column.left, right, top, bottom: top + exclusion.bottom, isBand: false }
+    const facts = { nodeId: id, pageTop, isOnPage: true, allowsOverlap: true }
+    flow.objects = [...flow.objects, { ...room, ...facts, column: flow.column, text: top }]
+    // Once it is known to be in others' way, it is told with them.
+    const isTold = flow.reaching.some(({ nodeId }) => nodeId === id)
+    if (!isTold) flow.overhang = [...flow.overhang, { ...room, column: flow.column }]
+    flow.tallest = Math.max(flow.tallest, top + height)
+    flow.lastIndex = flow.index - 1
     return true
   }
 

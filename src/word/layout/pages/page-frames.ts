@@ -115,6 +115,16 @@ export interface FrameOnPage {
   readonly lastIndex: number
 }
 
+/** A paragraph that stands at a place of the page, from its edges. */
+export const pieceAt = (
+  paragraph: LayoutPiece<ParagraphBlock>,
+  place: NonNullable<LayoutPiece['__layoutPlace']>,
+): LayoutPiece<ParagraphBlock> =>
+  rememberPiece(paragraph, `on page ${JSON.stringify(place)}`, () => {
+    const { __layoutFrame: _, ...rest } = paragraph
+    return { ...rest, __layoutPageTableFloatSide: 'left', __layoutPlace: place }
+  })
+
 /**
  * Where a paragraph of the text stands whose frame has a place on the page, as address fields of letters have. Nothing for
  * those that stand in or beside the text.
@@ -166,11 +176,7 @@ export function frameOnPage(
   const { 'w:wrap': wrap } = frame
   const [beside, over] = [lengthOf('w:hSpace'), lengthOf('w:vSpace')]
   return {
-    piece: rememberPiece(paragraph, `on page ${JSON.stringify(place)}`, () => ({
-      ...paragraph,
-      __layoutPageTableFloatSide: 'left',
-      __layoutPlace: place,
-    })),
+    piece: pieceAt(paragraph, place),
     isBand: wrap === 'notBeside',
     lastIndex: to - 1,
     ...(index === from &&
