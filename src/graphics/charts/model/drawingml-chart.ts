@@ -21,6 +21,7 @@ export interface DrawingmlChartSeries {
   /** `null` is a blank. */
   readonly values: readonly (number | null)[]
   readonly xValues?: readonly (number | null)[]
+  readonly bubbleSizes?: readonly (number | null)[]
   readonly color?: string
   readonly pointColors?: Readonly<Record<number, string>>
 }
@@ -71,6 +72,7 @@ export interface DrawingmlChartPatch {
     readonly name?: string
     readonly categories?: readonly string[]
     readonly xValues?: readonly (number | null)[]
+    readonly bubbleSizes?: readonly (number | null)[]
     readonly values: readonly (number | null)[]
   }[]
   readonly legend?: { readonly visible?: boolean; readonly position?: LegendPosition; readonly overlay?: boolean }

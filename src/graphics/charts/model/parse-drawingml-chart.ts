@@ -177,6 +177,7 @@ function readSeries(
     categories: categories.length > 0 ? categories : (xValues ?? []).map((x) => (x === null ? '' : String(x))),
     values: numbers(isPoints ? 'yVal' : 'val'),
     xValues,
+    bubbleSizes: childOf(node, 'bubbleSize') && numbers('bubbleSize'),
     // Lines have no other colour than that of their stroke, points that of their marks.
     color:
       fillColor(shape, schemeColors) ??

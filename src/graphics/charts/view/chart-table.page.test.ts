@@ -43,6 +43,20 @@ test('days are read and written as dates, and stay numbers', async () => {
   view.unmount()
 })
 
+test('bubbles keep their sizes when another one goes, new ones have one, and all can be typed', async () => {
+  const points = { name: 'Otters', values: [3, 5, 7], xValues: [1, 2, 4], bubbleSizes: [10, 4, 8] }
+  const table = chartTableOf('bubble', '', [points])
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart: table } })
+  await page.getByRole('button', { name: 'Remove category' }).first().click()
+  await page.getByRole('button', { name: 'Add category' }).click()
+  await userEvent.keyboard('6{Tab}9{Shift>}{Tab}{Tab}{/Shift}5')
+  expect(view.emitted<[typeof table]>('change')?.at(-1)?.[0]).toMatchObject({
+    categories: ['2', '4', '6'],
+    series: [{ values: [5, 7, 9], bubbleSizes: [4, 5, 8] }],
+  })
+  view.unmount()
+})
+
 test('who types into a cell goes on there when others add a row above it, and both have what they wrote', async () => {
   const chart = {
     title: 'Loans',

@@ -20,11 +20,14 @@ export interface ChartTableSeries {
   readonly name: string
   readonly values: readonly (number | null)[]
   readonly color?: string
+  /** Of bubbles: one for each value. */
   readonly bubbleSizes?: readonly (number | null)[]
 }
 
 /** Whether points have a place of their own instead of a category. */
 export const standsByValue = (kind: string): boolean => chartKind(kind)?.axes === 'values'
+/** Whether points have a size beside their value. */
+export const hasSizes = (kind: string): boolean => chartKind(kind)?.name === 'bubble'
 
 const asText = (value: unknown) => (value === undefined || value === null ? '' : String(value))
 
@@ -50,7 +53,9 @@ export function chartTableOf(
       name: asText(name),
       values: Array.from({ length }, (_, index) => values[index] ?? null),
       ...(color && { color }),
-      ...(bubbleSizes && { bubbleSizes }),
+      ...(hasSizes(kind) && {
+        bubbleSizes: Array.from({ length }, (_, index) => (bubbleSizes?.length ? (bubbleSizes[index] ?? null) : 1)),
+      }),
     })),
   }
 }

@@ -22,7 +22,7 @@ export interface ChartDescription extends Partial<
 > {
   readonly kind: string
   readonly series: readonly (Partial<
-    Pick<DrawingmlChartSeries, 'name' | 'categories' | 'xValues' | 'color' | 'pointColors'>
+    Pick<DrawingmlChartSeries, 'name' | 'categories' | 'xValues' | 'bubbleSizes' | 'color' | 'pointColors'>
   > &
     Pick<DrawingmlChartSeries, 'values'>)[]
 }
@@ -54,8 +54,9 @@ export function newChartOf(description: ChartDescription): NewChart {
     }),
     ...(dataLabels && dataLabels.visible !== false && { dataLabels: { showValue: true, ...dataLabels } }),
     axes: { ...(categoryAxis && { category: categoryAxis }), ...(valueAxis && { value: valueAxis }) },
-    series: series.map(({ name, values, categories = [], xValues, color, pointColors = {} }) => ({
+    series: series.map(({ name, values, categories = [], xValues, bubbleSizes, color, pointColors = {} }) => ({
       values,
+      ...(bubbleSizes && { bubbleSizes }),
       ...(name !== undefined && { name }),
       ...(isPoints ? { xValues: xValues ?? categories.map(Number) } : { categories }),
       ...(color !== undefined && { color }),
@@ -91,8 +92,9 @@ export function changeDescribed(
     const categories = series.find((one) => one.categories)?.categories
     edit.replaceData({
       ...(categories && !isPoints && { categories }),
-      series: series.map(({ name, values, categories: places, xValues = places?.map(Number) }) => ({
+      series: series.map(({ name, values, categories: places, xValues = places?.map(Number), bubbleSizes }) => ({
         values,
+        ...(bubbleSizes && { bubbleSizes }),
         ...(name !== undefined && { name }),
         ...(isPoints && xValues && { xValues }),
       })),

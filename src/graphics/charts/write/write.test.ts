@@ -295,6 +295,8 @@ test('further bubbles are as large as the last one, and all stay so beside anoth
   for (const series of [[more], [more, more]]) {
     expect(read(change(markup, { series })).series[0]!.bubbleSizes).toEqual([4, 9, 9])
   }
+  const sized = { ...points, bubbleSizes: [9, 2] }
+  expect(read(change(markup, { series: [sized] })).series[0]!.bubbleSizes).toEqual([9, 2])
 })
 
 test('away from its cells a chart writes numbers as they did, and its table shares', () => {

@@ -551,7 +551,7 @@ export function useDocxDrawings(
         ...(kind !== before.kind && { kind }),
         ...(title !== before.title && { title }),
         ...(hasNewData && {
-          series: series.map(({ name, values, color }) => ({ name, values, categories, ...(color && { color }) })),
+          series: series.map((one) => ({ ...one, categories })),
         }),
       }
       if (Object.keys(patch).length === 0) return
