@@ -1,4 +1,4 @@
-import { containerOf, isSwimlane, type VsdxElement, type VsdxPage, withContents } from '../model'
+import { containerOf, isDivider, isFloor, isSwimlane, type VsdxElement, type VsdxPage, withContents } from '../model'
 
 /** The class that a row belongs to, or the frame in which a server stands: they are laid out as one. */
 export function unitOf(elements: readonly VsdxElement[], element: VsdxElement): VsdxElement {
@@ -10,6 +10,24 @@ export function unitOf(elements: readonly VsdxElement[], element: VsdxElement): 
 const unitsOf = (page: VsdxPage, some: readonly VsdxElement[]) => [
   ...new Set(some.map((one) => unitOf(page.elements, one).id)),
 ]
+
+const isSeen = (color: string | undefined) => color !== 'none' && color !== 'transparent'
+
+/** Steps that nothing leads to yet, on the same lanes: others would be put upon them. Notes stay. */
+function besideOnLanes({ elements }: VsdxPage, steps: readonly VsdxElement[]): readonly VsdxElement[] {
+  const laneOf = (one: VsdxElement) => {
+    const holder = containerOf(elements, one)
+    return holder && isSwimlane(holder) ? holder : undefined
+  }
+  const lanes = new Set(steps.flatMap((step) => laneOf(step) ?? []))
+  if (!lanes.size) return []
+  const isNote = (one: VsdxElement) => one.kind === 'shape' && !isSeen(one.fill) && !isSeen(one.stroke) && !one.children
+  return elements.filter((one) => {
+    if (one.kind === 'connector' || one.hidden || isFloor(one) || isDivider(one) || isNote(one)) return false
+    const lane = laneOf(one)
+    return lane !== undefined && lanes.has(lane) && !steps.includes(one)
+  })
+}
 
 /**
  * What a layout is about: the chosen elements, else those that connectors hold on to. Titles and frames stay. Nothing where
@@ -23,7 +41,7 @@ export function laidOutIds(page: VsdxPage, chosen: readonly VsdxElement[] = []):
   const { elements } = page
   const numbers = new Set(elements.flatMap((one) => (one.kind === 'connector' ? [one.fromShapeId, one.toShapeId] : [])))
   const connected = elements.filter(({ kind, sourceShapeId }) => kind !== 'connector' && numbers.has(sourceShapeId))
-  const units = unitsOf(page, connected)
+  const units = unitsOf(page, [...connected, ...besideOnLanes(page, connected)])
   if (units.length > 1) return units
   return connected.length > 1 ? connected.map(({ id }) => id) : undefined
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { VsdxElement, VsdxPage } from '../model'
 import { inFlowOrder } from './flow-layout'
+import { laidOutIds } from './laid-out'
 import { proposeVsdxLayout } from './layout'
 
 const box = (number: number, shapeType: string, x: number, y: number, width: number, height: number) =>
@@ -64,4 +65,13 @@ test('in a hierarchy all lines leave below and arrive above', () => {
   for (const id of ['5', '6', '7']) {
     expect(places.get(id)).toMatchObject({ fromConnectionSite: 2, toConnectionSite: 0 })
   }
+})
+
+test('steps that nothing leads to yet are laid out with the others on their lane, notes and titles stay', () => {
+  const lanes = [0, 1].map((place) => box(place + 1, 'crossFunctionalSwimlane', 20, 20 + 100 * place, 600, 100))
+  const steps = [60, 180, 300].map((x, place) => box(place + 3, 'rect', x, 30, 100, 40))
+  const note = { ...box(6, 'rect', 420, 30, 100, 40), fill: 'transparent', stroke: 'transparent' }
+  const [title, elsewhere] = [box(7, 'rect', 20, 400, 100, 40), box(8, 'rect', 60, 130, 100, 40)]
+  const elements = [...lanes, ...steps, note, title, elsewhere, line(9, 3, 4)] as VsdxElement[]
+  expect(laidOutIds({ id: 0, name: '', width: 800, height: 600, elements })).toEqual(['3', '4', '5'])
 })
