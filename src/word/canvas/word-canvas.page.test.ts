@@ -2962,6 +2962,14 @@ test('a click beside an equation that is written in leads to the text there', as
   await expect.poll(texts).toEqual(['text', '\uFFFCz'])
 })
 
+test('a press in the blank below an equation that ends the text leads behind it', async () => {
+  const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })])
+  const equation = { id: 'math', type: 'math', ast, textFallback: 'x+y' } as const
+  const { focus, host } = await mountCanvas([{ ...createParagraph('a'), children: [equation] }])
+  await userEvent.click(host.querySelector('.qrn-kit-docx-word-page__content')!, { position: { x: 200, y: 200 } })
+  await expect.poll(focus).toMatchObject({ blockId: 'a', offset: 1 })
+})
+
 test('Home leads to the start of words below an equation, not above that', async () => {
   const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
   const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const

@@ -197,6 +197,14 @@ function isBelowObject(fragment: Element, offset: number, x: number, y: number):
   return isUnder || !linesOf(fragment).some((line) => line.bottom > (top + bottom) / 2)
 }
 
+/** Whether a point lies below an equation that ends the text, and nearer to its end than to its start. */
+function isBelowEquation(fragment: Element, offset: number, x: number, y: number): boolean {
+  const equation = lastInline(fragment, offset)
+  const drawn = equation?.matches(`.${classes.math}`) && equation.querySelector('math > *')?.getBoundingClientRect()
+  if (!drawn || y <= drawn.bottom) return false
+  return x > (drawn.left + drawn.right) / 2 === !runsRightToLeft(fragment)
+}
+
 /** The place before or behind the tab on which a point lies: lines may begin and end with tabs. */
 function besideTab(fragment: Element, x: number, y: number): number | undefined {
   const tab = ownElements(fragment, TAB).find((one) => {
@@ -222,7 +230,8 @@ export function measuredPositionInBlock(
   const end = renderedBlockEndRect(fragment, endOffset)
   const isPastEnd = end && (runsRightToLeft(fragment) ? x <= end.left + 0.5 : x >= end.right - 0.5)
   const isBehind = isPastEnd && y >= end.top - 2 && y <= end.bottom + 2
-  if (isBehind || isBelowObject(fragment, endOffset, x, y)) return positionIn(fragment, blockId, endOffset)
+  const isBelow = isBelowObject(fragment, endOffset, x, y) || isBelowEquation(fragment, endOffset, x, y)
+  if (isBehind || isBelow) return positionIn(fragment, blockId, endOffset)
   const empty = linesOf(fragment).find(({ onlyBreak, top, bottom }) => onlyBreak && top <= y && y <= bottom)
   if (empty) return positionIn(fragment, blockId, numberMark(empty.onlyBreak!, marks.inlineOffsetStart) ?? endOffset)
   const tabbed = besideTab(fragment, x, y)

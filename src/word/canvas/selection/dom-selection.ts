@@ -74,9 +74,9 @@ function isBeforeNumber({ anchorNode, anchorOffset, isCollapsed }: Selection): b
 }
 
 const EQUATION = `.${classes.math}[${marks.inlineOffsetStart}]`
-const SEALED = `[contenteditable="false"][${marks.inlineOffsetStart}]:not(.${classes.math})`
+const SEALED = `[contenteditable="false"][${marks.inlineOffsetStart}]`
 
-/** Beside a note's number that ends a line browsers put the caret into it, where they take no letters. */
+/** Beside a note's number or an equation that ends a line browsers put the caret into it, where they take no letters. */
 const isInSealed = ({ anchorNode, isCollapsed }: Selection): boolean =>
   isCollapsed && elementOf(anchorNode)?.closest(SEALED) != null
 
