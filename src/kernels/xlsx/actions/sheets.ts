@@ -94,6 +94,8 @@ export const sheetHandlers: ActionHandlers = {
     source.tables.forEach(({ name }, index) => {
       finish(followOnSheet(context, key, { type: 'renameTable', from: name, to: copy.tables[index]!.name }))
     })
+    const { sheetOrigins } = context.workbook
+    sheetOrigins.set(key, sheetOrigins.get(source.key) ?? source.key)
     context.created.add(`sheet-${key}`)
     return 1
   },

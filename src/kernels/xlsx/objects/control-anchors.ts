@@ -1,5 +1,5 @@
 import { EMU_PER_PIXEL, type PackageEditor } from '@/ooxml'
-import { sideText } from '../package/damaged-part'
+import { boxesText } from '../package/damaged-part'
 import type { SheetSource } from '../package/read/sheet-reader'
 import type { Sheet } from '../store'
 import type { SheetGeometry } from './sheet-geometry'
@@ -17,7 +17,7 @@ export function moveControls(
   if (!/<(?:[\w.-]+:)?control\b/.test(text)) return text
   const old = new Map(before.settings.drawings.map((drawing) => [drawing.id, drawing]))
   const boxes = editor.relatedPart(path, 'vmlDrawing')
-  const boxText = sideText(editor, boxes) ?? ''
+  const boxText = boxesText(editor, boxes) ?? ''
   let nextText = text
   let nextBoxes = boxText
   for (const { id, anchor } of sheet.settings.drawings) {

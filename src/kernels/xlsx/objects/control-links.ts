@@ -1,13 +1,14 @@
 import { attributeText, type PackageEditor } from '@/ooxml'
 import { sheetPrefixText } from '@/spreadsheet/session/model'
 import { followMoves } from '../cell-moves'
-import { sideText } from '../package/damaged-part'
+import { boxesText, sideText } from '../package/damaged-part'
 import type { SheetSource } from '../package/read/sheet-reader'
 import { areaName, parseArea } from '../package/references'
 import { parseXmlTree } from '../package/xml-tree'
 import type { WorkbookContent } from '../store'
 
-const LINKS = {
+/** What names cells in a control's own part, and in the drawing for older programs. */
+export const controlLinks = {
   ctrlProp: /(\sfmla(?:Link|Range|Txbx|Group)=")([^"]*)/g,
   vmlDrawing: /(<x:Fmla(?:Link|Range|Txbx|Group)>)([^<]*)/g,
 }
@@ -44,9 +45,9 @@ export function followControlLinks(
         (cells.includes('$') ? address.replace(/([A-Z]+)(\d+)/g, '$$$1$$$2') : address)
       )
     }
-    for (const [kind, links] of Object.entries(LINKS)) {
+    for (const [kind, links] of Object.entries(controlLinks)) {
       for (const [, part] of editor.relationshipsOf(path, kind)) {
-        const text = sideText(editor, part)
+        const text = kind === 'vmlDrawing' ? boxesText(editor, part) : sideText(editor, part)
         const next = text?.replace(links, (_, start: string, link: string) => {
           const { value = '' } = parseXmlTree(`<link value="${link}"/>`).attributes
           return start + attributeText(follow(value))

@@ -53,3 +53,7 @@ export function sideText(editor: PackageEditor, path: string | undefined): strin
     return text
   })
 }
+
+/** The same of a drawing for older programs, which many write as web pages were written: it needn't be XML. */
+export const boxesText = (editor: PackageEditor, path: string | undefined): string | undefined =>
+  path === undefined ? undefined : attempt(() => editor.text(path))

@@ -514,6 +514,35 @@ test('a form control moves with its cells everywhere in the file', () => {
   )
 })
 
+test('a copied sheet has form controls of its own, which write to its own cells', () => {
+  const own = workbookOf(cells)
+  change(own, { type: 'drawing.shape.add', sheet, options: { anchor: { row: 2, column: 1, width: 90, height: 30 } } })
+  const base = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+  const control = `<controls><control shapeId="2" r:id="own1" xmlns:r="${base}"/></controls>`
+  const bytes = fileOf(own, {
+    [SHEET]: (text) => text.replace('</worksheet>', `${control}</worksheet>`),
+    'xl/drawings/drawing1.xml': (text) => text.replace('<xdr:cNvPr ', '$&hidden="1" '),
+    'xl/worksheets/_rels/sheet1.xml.rels': (text) =>
+      relationship(
+        `${base}/ctrlProp`,
+        '../ctrlProps/ctrlProp1.xml',
+      )(relationship(`${base}/vmlDrawing`, '../drawings/vmlDrawing1.vml')(text).replace('own1', 'own2')),
+    // Many programs write these as web pages were written.
+    'xl/drawings/vmlDrawing1.vml':
+      '<xml><v:shape id="_x0000_s2" type="#_x0000_t201">a<br>b<x:FmlaLink>Sheet1!$B$2</x:FmlaLink></v:shape></xml>',
+    'xl/ctrlProps/ctrlProp1.xml': '<formControlPr objectType="CheckBox" fmlaLink="Sheet1!$B$2"/>',
+  })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  change(workbook, { type: 'sheet.duplicate', sheet })
+  const saved = readZip(workbook.save())
+  const [number] = /(?<=shapeId=")\d+/.exec(partOf(saved, 'xl/worksheets/sheet2.xml'))!
+  expect(number).not.toBe('2')
+  expect(partOf(saved, 'xl/drawings/drawing2.xml')).toContain(`id="${number}"`)
+  expect(partOf(saved, 'xl/drawings/vmlDrawing2.vml')).toContain(`id="_x0000_s${number}"`)
+  expect(partOf(saved, 'xl/ctrlProps/ctrlProp2.xml')).toContain(`fmlaLink="'Sheet1 (2)'!$B$2"`)
+  expect(partOf(saved, 'xl/ctrlProps/ctrlProp1.xml')).toContain('fmlaLink="Sheet1!$B$2"')
+})
+
 /** Two controls, the second with a picture of its own. */
 function fileWithControls(): Uint8Array {
   const own = workbookOf(cells)

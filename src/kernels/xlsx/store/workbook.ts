@@ -92,6 +92,8 @@ export class Workbook {
   readonly filedPivotSources: Map<string, () => PivotSource | undefined>
   /** For copied charts the chart of the file that they began as, by id. */
   readonly chartOrigins: Map<string, string>
+  /** For copied sheets the sheet that they began as, by key. */
+  readonly sheetOrigins: Map<number, number>
   clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
 
   private current: WorkbookContent
@@ -105,6 +107,7 @@ export class Workbook {
     this.rowFormats = tables?.rowFormats ?? new RowFormatTable()
     this.styles = tables?.styles ?? new StyleTable()
     this.chartOrigins = tables?.chartOrigins ?? new Map()
+    this.sheetOrigins = tables?.sheetOrigins ?? new Map()
     this.filedPivotSources = tables?.filedPivotSources ?? new Map()
     this.current = content
     this.restore(content)

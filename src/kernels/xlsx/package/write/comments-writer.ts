@@ -3,7 +3,7 @@ import type { ThreadedComment } from '@/spreadsheet/session/model'
 import type { CellNote, Sheet } from '../../store'
 import { textElement } from '../cell-text'
 import { NOTE_BEHIND_THREAD, OWN_PROVIDER, THREAD_AUTHOR, threadText } from '../read/comments-reader'
-import { attempt, sideText } from '../damaged-part'
+import { boxesText, sideText } from '../damaged-part'
 import { cellName, parseArea } from '../references'
 import { childOf, childrenOf, descendantsOf, MAIN_NAMESPACE, parseXmlTree, type XmlNode } from '../xml-tree'
 
@@ -90,7 +90,7 @@ export function writeComments(
   writeThreads(editor, mainPath, path, threads)
   const drawing = part('vmlDrawing')
   if (drawing) {
-    editor.write(drawing, writeBoxes(attempt(() => editor.text(drawing)) ?? EMPTY_DRAWING, boxes))
+    editor.write(drawing, writeBoxes(boxesText(editor, drawing) ?? EMPTY_DRAWING, boxes))
     return undefined
   }
   if (!boxes.length) return undefined

@@ -20,6 +20,7 @@ import { readChartData } from '../../objects/chart-data'
 import { pivotSourceOf } from '../../pivots/pivot-charts'
 import { moveControls } from '../../objects/control-anchors'
 import { followControlLinks } from '../../objects/control-links'
+import { copyControls } from '../../objects/copied-controls'
 import { writeDrawing } from '../../objects/drawing-writer'
 import { writeComments } from './comments-writer'
 import { sideText } from '../damaged-part'
@@ -118,6 +119,7 @@ export class WorkbookWriter {
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
     followControlLinks(editor, source.sources, source.content, content)
+    this.copyControls(editor, content, paths)
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
       editor.unrelate(source.path, relationship)
@@ -314,6 +316,21 @@ export class WorkbookWriter {
     const references = childrenOf(childOf(parseXmlTree(text), 'externalReferences'), 'externalReference')
     const ids = references.map(({ attributes }) => attributes['r:id'] ?? '')
     return writeExternalLinks(editor, path, content.externalLinks, before.externalLinks, ids)
+  }
+
+  /** Sheets that were copied have the form controls of the first one. */
+  private copyControls(editor: PackageEditor, { sheets }: WorkbookContent, paths: ReadonlyMap<number, string>): void {
+    const { sources } = this.source
+    for (const { key, name } of sheets) {
+      const origin = sources.has(key) ? undefined : this.workbook.sheetOrigins.get(key)
+      const from = origin === undefined ? undefined : sources.get(origin)
+      const path = paths.get(key)
+      if (!from || !path || !/<(?:[\w.-]+:)?control\b/.test(from.text)) continue
+      const present = sheets.find((sheet) => sheet.key === origin) ?? from.sheet
+      const text = editor.text(path)!
+      const next = copyControls(editor, { path: from.path, name: present.name }, { path, name }, text)
+      if (next !== text) editor.write(path, next)
+    }
   }
 
   private createSheet(editor: PackageEditor, sheet: Sheet, relationships: Map<number, string>): SheetSource {
