@@ -1,6 +1,7 @@
+import { inReadingOrder } from '@/graphics/shapes'
 import { patternOfWords } from '@/text/search'
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
-import { changesWithin, type VsdxAction, type VsdxElement } from '../model'
+import { boxOf, changesWithin, type VsdxAction, type VsdxElement } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import { memberOf } from './element-text'
@@ -19,6 +20,9 @@ export interface DrawingMatch extends FindMatch {
   readonly end: number
 }
 
+/** Each place is compared with all others of its page. */
+const MOST_ORDERED = 1000
+
 /** Letters around a match in the list of results. */
 const AROUND = 24
 
@@ -33,23 +37,25 @@ export function createDrawingFindSource(
 ): EditorFindSource<DrawingMatch> {
   function search(query: string): DrawingMatch[] {
     if (!query) return []
-    const found: DrawingMatch[] = []
-    for (const { id: pageId, name: pageName, elements } of drawing.pages.value) {
-      const visit = (element: VsdxElement, top: VsdxElement) => {
+    return drawing.pages.value.flatMap(({ id: pageId, name: pageName, elements }) => {
+      function* matchesIn(element: VsdxElement, top: VsdxElement): Generator<DrawingMatch> {
         const fields = element.kind === 'shape' ? (element.geometry?.textSlots ?? []) : []
         for (const slotId of [undefined, ...fields.map(({ id }) => id)]) {
           const text = textAt(element, slotId)
           for (const [start, end] of hitsIn(text, query)) {
             const id = [pageId, top.id, element.id, slotId, start].join(':')
             const place = { ...(element !== top && { memberId: element.id }), ...(slotId !== undefined && { slotId }) }
-            found.push({ id, pageId, pageName, elementId: top.id, ...place, text, start, end })
+            yield { id, pageId, pageName, elementId: top.id, ...place, text, start, end }
           }
         }
-        if (element.kind === 'shape') element.children?.forEach((child) => visit(child, top))
+        if (element.kind === 'shape') for (const child of element.children ?? []) yield* matchesIn(child, top)
       }
-      for (const element of elements) if (!element.hidden) visit(element, element)
-    }
-    return found
+      const places = elements.flatMap((element) => {
+        const matches = element.hidden ? [] : [...matchesIn(element, element)]
+        return matches.length ? [{ ...boxOf(element), matches }] : []
+      })
+      return (places.length > MOST_ORDERED ? places : inReadingOrder(places)).flatMap(({ matches }) => matches)
+    })
   }
 
   /** Several places in one text are replaced at once, and what a group's members say one after the other. */
