@@ -12,8 +12,11 @@ interface CopiedSheet {
 /** Each drawing for older programs numbers its shapes in a range of its own. */
 const RANGE = 1024
 
+/** Line breaks are written there as on web pages, which a new part mustn't do. */
 const shapeOf = (drawing: string, number: string) =>
-  new RegExp(`<v:shape\\b[^>]*\\sid=["']?_x0000_s${number}["'\\s>][\\s\\S]*?</v:shape>`).exec(drawing)?.[0]
+  new RegExp(`<v:shape\\b[^>]*\\sid=["']?_x0000_s${number}["'\\s>][\\s\\S]*?</v:shape>`)
+    .exec(drawing)?.[0]
+    .replaceAll(/<br>/gi, '<br/>')
 
 const holds = (node: XmlNode, name: string) => node.name === name || !descendantsOf(node, name).next().done
 

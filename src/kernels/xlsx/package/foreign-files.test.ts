@@ -538,7 +538,7 @@ test('a copied sheet has form controls of its own, which write to its own cells'
   const [number] = /(?<=shapeId=")\d+/.exec(partOf(saved, 'xl/worksheets/sheet2.xml'))!
   expect(number).not.toBe('2')
   expect(partOf(saved, 'xl/drawings/drawing2.xml')).toContain(`id="${number}"`)
-  expect(partOf(saved, 'xl/drawings/vmlDrawing2.vml')).toContain(`id="_x0000_s${number}"`)
+  expect(partOf(saved, 'xl/drawings/vmlDrawing2.vml')).toMatch(new RegExp(`id="_x0000_s${number}".*a<br/>b`))
   expect(partOf(saved, 'xl/ctrlProps/ctrlProp2.xml')).toContain(`fmlaLink="'Sheet1 (2)'!$B$2"`)
   expect(partOf(saved, 'xl/ctrlProps/ctrlProp1.xml')).toContain('fmlaLink="Sheet1!$B$2"')
 })
