@@ -33,12 +33,21 @@ export async function writeAsTypedAt(timeStamp: number, write: () => Promise<voi
   }
 }
 
-/** Answers before each input whether somebody has paused for so many milliseconds since the one before. */
-export function pausesAfter(longest: number): () => boolean {
+const WHOLE = /^(?:insertFrom(?:Paste|Drop|Yank)|deleteBy(?:Cut|Drag))/
+
+/**
+ * Answers before each input whether it begins an undo step: after a pause of so many milliseconds, and around what is
+ * pasted, dropped or cut, which one takes back without the words that were typed just before.
+ */
+export function stepsAfter(longestPause: number): (input: Pick<InputEvent, 'inputType'>) => boolean {
   let last = typedAt()
-  return () => {
-    const before = last
+  let typeBefore = ''
+  return ({ inputType }) => {
+    const [before, previous] = [last, typeBefore]
     last = typedAt()
-    return last - before > longest
+    typeBefore = inputType
+    // Words that are dragged leave one place and come to the other.
+    if (previous === 'deleteByDrag' && inputType === 'insertFromDrop') return false
+    return last - before > longestPause || WHOLE.test(inputType) || WHOLE.test(previous)
   }
 }

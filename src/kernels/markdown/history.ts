@@ -61,7 +61,8 @@ export class EditHistory {
     const typed = edit && typedEdit(edit)
     const last = this.done.at(-1)
     const run = this.run
-    this.run = edit && (typed || isTypedOver(edit)) ? { end: edit.start + edit.inserted.length, time } : undefined
+    const isTyping = edit && continuesStep !== false && (typed || isTypedOver(edit))
+    this.run = isTyping ? { end: edit.start + edit.inserted.length, time } : undefined
     const isTypedOn = typed && run && time - run.time <= maxPause && touches(typed, run.end)
     if (last && !last.isOthers && (continuesStep ?? isTypedOn)) {
       this.done[this.done.length - 1] = {

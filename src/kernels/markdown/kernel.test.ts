@@ -134,6 +134,15 @@ describe('history', () => {
     expect([show(text(), state().selection), kernel.request({ op: 'redo' })]).toEqual(['xy⟦⟧ontwo\n', false])
   })
 
+  it('takes back pasted words without those typed around them', () => {
+    const { apply, kernel, text } = open('')
+    apply([insert(0, 'a')], person)
+    apply([insert(1, ' b')], { ...person, continuesStep: false })
+    apply([insert(3, 'c')], person)
+    const back = () => (kernel.request({ op: 'undo' }), text())
+    expect([back(), back(), back()]).toEqual(['a b', 'a', ''])
+  })
+
   it('takes back nothing up to a text that came back after a crash', () => {
     const { apply, kernel, text } = open('old')
     apply([{ type: 'replaceText', range: { start: 0, end: 3 }, text: 'kept' }], { beginsHistory: true })

@@ -93,7 +93,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
   /** One step of the user, with what is selected after it. */
   function run({ action, selection: next }: Partial<TextCommand>) {
     if (isReadonly()) return
-    if (action) state.apply(action)
+    if (action) state.apply(action, { continuesStep: false })
     select(next ?? session.getSelection(), 'ifHidden')
     sourceEditor.value?.focus()
   }

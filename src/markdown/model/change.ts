@@ -35,7 +35,7 @@ export interface ApplyOptions {
   readonly dryRun?: boolean
   readonly expectedRevision?: number | null
   readonly origin?: ChangeOrigin
-  /** Belongs to the step before: one undo takes back both. */
+  /** Belongs to the step before: one undo takes back both. `false` is a step of its own; by default, typing goes on. */
   readonly continuesStep?: boolean
   /** When somebody typed it, as `Date.now` counts; typing on without a pause is one step. The present time by default. */
   readonly time?: number

@@ -70,8 +70,8 @@ export interface SourceViewOptions {
   readonly readonly: boolean
   readonly placeholder: string
   readonly label: string
-  /** What the user changed, to be applied in this order. */
-  onChange(changes: readonly SourceChange[], selection: MarkdownSelection): void
+  /** What the user changed, to be applied in this order; by typing, unless it was pasted, dropped or cut. */
+  onChange(changes: readonly SourceChange[], selection: MarkdownSelection, isTyped: boolean): void
   onSelect(selection: MarkdownSelection): void
   onCommand(command: SourceCommand): void
 }
@@ -566,7 +566,10 @@ export class SourceView {
       const isOwn = transaction.annotation(fromDocument)
       const changes = transaction.docChanged && !isOwn ? this.takeChanges(transaction) : undefined
       this.view.update([transaction])
-      if (changes) this.options.onChange(changes, this.getSelection())
+      const isTyped = !['input.paste', 'input.drop', 'move.drop', 'delete.cut'].some((one) =>
+        transaction.isUserEvent(one),
+      )
+      if (changes) this.options.onChange(changes, this.getSelection(), isTyped)
       else if (transaction.selection && !isOwn) this.options.onSelect(this.getSelection())
     }
   }

@@ -182,7 +182,7 @@ test.each<[string, VsdxShape['textRuns']]>([
   expect(typedText(field.value!)).toBe('Call now\nor mail')
 })
 
-test('only a pause between two keys begins another step to undo, however late a busy page hears of them', async () => {
+test('only a pause between two keys or a paste begins another step to undo, however late a busy page hears of them', async () => {
   const field = shallowRef<HTMLElement>()
   const [flush, rest] = [vi.fn(), vi.fn()]
   const editing = { place: ref(), field, around: ref([1, 0, 0, 1, 0, 0]), flush, rest } as unknown as TextEditing
@@ -190,10 +190,11 @@ test('only a pause between two keys begins another step to undo, however late a 
   app.mount(document.body.appendChild(document.createElement('div')))
   cleanups.push(() => app.unmount())
   const start = performance.now() - 5000
-  const press = (after: number) => {
+  const press = (after: number, inputType = 'insertText') => {
     const key = new KeyboardEvent('keydown', { key: 'a' })
     Object.defineProperty(key, 'timeStamp', { value: start + after })
-    for (const event of [key, new InputEvent('beforeinput'), new InputEvent('input')]) field.value!.dispatchEvent(event)
+    for (const event of [key, new InputEvent('beforeinput', { inputType }), new InputEvent('input')])
+      field.value!.dispatchEvent(event)
   }
   press(100)
   await vi.waitFor(() => expect(flush).toHaveBeenCalled())
@@ -201,6 +202,10 @@ test('only a pause between two keys begins another step to undo, however late a 
   expect(rest).not.toHaveBeenCalled()
   press(1300)
   expect(rest).toHaveBeenCalledTimes(1)
+  press(1400, 'insertFromPaste')
+  press(1500)
+  press(1600)
+  expect(rest).toHaveBeenCalledTimes(3)
 })
 
 test('the open words of a group leave the room beside them to those of its members', () => {

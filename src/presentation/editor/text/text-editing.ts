@@ -1,5 +1,5 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import { pausesAfter } from '@/core/host'
+import { stepsAfter } from '@/core/host'
 import {
   caretAfter,
   changeAfter,
@@ -162,7 +162,7 @@ export function useTextEditing(
   let isComposing = false
   let isWriting = false
   let pause: ReturnType<typeof setTimeout> | undefined
-  const hasPaused = pausesAfter(STEP_PAUSE)
+  const beginsStep = stepsAfter(STEP_PAUSE)
   /** How many steps the person had made when the text was drawn last. */
   let steps = typed.ownSteps()
   /** Behind the letter that was typed last, until that is written: the caret may have gone on. */
@@ -591,7 +591,7 @@ export function useTextEditing(
 
   /** What stays within a paragraph is the browser's; the rest is done in the deck. */
   function beforeInput(event: InputEvent) {
-    if (hasPaused()) rest()
+    if (beginsStep(event)) rest()
     if (event.inputType === 'insertText') leaveNextParagraph()
     const now = host && selectedRange(host)
     if (!now || !host) return
