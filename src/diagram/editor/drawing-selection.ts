@@ -9,6 +9,8 @@ export interface DrawingSelection {
   /** The page that was on the stage before this one. */
   readonly pageBefore: ComputedRef<number | undefined>
   readonly elementIds: ComputedRef<readonly string[]>
+  /** Those that were chosen before these, on the same page. */
+  readonly elementIdsBefore: ComputedRef<readonly string[]>
   /** In the page's order. */
   readonly elements: ComputedRef<readonly VsdxElement[]>
   openPage(id: number): void
@@ -31,11 +33,13 @@ export function useDrawingSelection(
 ): DrawingSelection {
   const record = shallowRef<SelectionRecord>({ elementIds: [] })
   const pageBefore = shallowRef<number>()
+  const elementIdsBefore = shallowRef<readonly string[]>([])
   const page = computed(() => drawing.pages.value.find(({ id }) => id === record.value.pageId))
 
   function set(next: SelectionRecord) {
     const hasNewPage = next.pageId !== record.value.pageId
     if (hasNewPage) pageBefore.value = record.value.pageId
+    elementIdsBefore.value = hasNewPage ? [] : record.value.elementIds
     record.value = next
     onChange(next, hasNewPage)
   }
@@ -74,6 +78,7 @@ export function useDrawingSelection(
     page,
     pageBefore: computed(() => pageBefore.value),
     elementIds: computed(() => record.value.elementIds),
+    elementIdsBefore: computed(() => elementIdsBefore.value),
     elements: computed(() =>
       chosen.value.size ? (page.value?.elements.filter(({ id }) => chosen.value.has(id)) ?? []) : [],
     ),

@@ -662,6 +662,19 @@ test('shapes that come back are selected', () => {
   expect(selection.elementIds.value).toEqual(['b', 'c'])
 })
 
+test('a copy that is undone leaves its original selected', () => {
+  const [original, copy] = [shape(0, 0), shape(9, 9)]
+  const [before, after] = [pageOf([original]), pageOf([original, copy])]
+  const pages = shallowRef<readonly VsdxPage[]>([before])
+  const selection = useDrawingSelection({ pages } as Partial<DrawingBinding> as DrawingBinding, () => {})
+  selection.openPage(before.id)
+  selection.select([original.id])
+  pages.value = [after]
+  selection.select([copy.id])
+  takeStep({ pages }, selection, () => (pages.value = [before]))
+  expect(selection.elementIds.value).toEqual([original.id])
+})
+
 test.each([{ isBackground: false }, { isBackground: true }])(
   'a new page that is undone leads back to where it was made, and redone it is shown again: %o',
   (kind) => {

@@ -10,6 +10,7 @@ export function takeStep(
   const before = new Map(pages.value.map((page) => [page.id, page]))
   const shown = selection.page.value?.id
   const cameFrom = selection.pageBefore.value
+  const [{ value: chosen }, { value: chosenBefore }] = [selection.elementIds, selection.elementIdsBefore]
   step()
   const added = pages.value.filter(({ id }) => !before.has(id))
   const foreground = added.filter(({ isBackground }) => !isBackground)
@@ -26,4 +27,8 @@ export function takeStep(
   const known = new Set(had.elements.map(({ id }) => id))
   const back = page.elements.flatMap(({ id, hidden }) => (known.has(id) || hidden ? [] : id))
   if (back.length) selection.select(back, { single: true })
+  // With a copy that is gone people are where they made it.
+  else if (page.id === shown && chosen.length && !selection.elementIds.value.length) {
+    selection.select(chosenBefore, { single: true })
+  }
 }
