@@ -57,6 +57,26 @@ test('bubbles keep their sizes when another one goes, new ones have one, and all
   view.unmount()
 })
 
+test('points of a series that stand at places of their own stay there while other numbers change', async () => {
+  const series = [
+    { name: 'Otters', values: [3, 5], xValues: [1, 2], color: '#2F6DB5' },
+    { name: 'Mink', values: [4, 6], xValues: [7, 8] },
+  ]
+  const table = chartTableOf('scatter', '', series)
+  const view = mount(UiChartTable, { attachTo: document.body, props: { chart: table } })
+  const changed = () => view.emitted<[typeof table]>('change')?.at(-1)?.[0]
+  await page.getByRole('textbox', { name: 'Otters 1' }).fill('9')
+  expect(changed()).toMatchObject({ categories: ['1', '2'], series: [{ values: [9, 5] }, { xValues: [7, 8] }] })
+  await page.getByRole('textbox', { name: 'Otters 1' }).fill('3')
+  expect(JSON.stringify(changed()!.series)).toBe(JSON.stringify(table.series))
+  await page.getByRole('textbox', { name: 'X of Mink 2' }).click()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '10\t11\n12\t13')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => changed()!.series[1]).toMatchObject({ values: [4, 11, 13], xValues: [7, 10, 12] })
+  view.unmount()
+})
+
 test('who types into a cell goes on there when others add a row above it, and both have what they wrote', async () => {
   const chart = {
     title: 'Loans',

@@ -20,6 +20,8 @@ export interface ChartTableSeries {
   readonly name: string
   readonly values: readonly (number | null)[]
   readonly color?: string
+  /** Of points: where they stand across, unless that is where the categories say. */
+  readonly xValues?: readonly (number | null)[]
   /** Of bubbles: one for each value. */
   readonly bubbleSizes?: readonly (number | null)[]
 }
@@ -49,10 +51,14 @@ export function chartTableOf(
     ...(areDates && { areDates }),
     title: typeof title === 'string' ? title : '',
     categories: Array.from({ length }, (_, index) => asText(across?.[index])),
-    series: series.map(({ name, values, color, bubbleSizes }) => ({
+    series: series.map(({ name, values, color, xValues, bubbleSizes }) => ({
       name: asText(name),
       values: Array.from({ length }, (_, index) => values[index] ?? null),
       ...(color && { color }),
+      ...(standsByValue(kind) &&
+        xValues?.some((value, index) => asText(value) !== asText(across?.[index])) && {
+          xValues: Array.from({ length }, (_, index) => xValues[index] ?? null),
+        }),
       ...(hasSizes(kind) && {
         bubbleSizes: Array.from({ length }, (_, index) => (bubbleSizes?.length ? (bubbleSizes[index] ?? null) : 1)),
       }),
@@ -80,6 +86,28 @@ export function daysOfDates(texts: readonly string[]): readonly string[] {
 
 /** The texts of a chart's table: series side by side under their names, categories in the first column. */
 export type ChartCells = readonly (readonly string[])[]
+/** Stand for a name over the places of the series that follows, and over the sizes of the one before. */
+export const [PLACES, SIZES] = ['\0places', '\0sizes'] as const
+const isBeside = (name: string | undefined) => name === PLACES || name === SIZES
+
+/** What stands over the columns after cells were pasted; columns beside a series stay such by their place. */
+export function namesAfterPaste(
+  names: readonly string[],
+  before: readonly string[],
+  areSized: boolean,
+  newName: (number: number) => string,
+): string[] {
+  const next: string[] = []
+  let count = 0
+  for (const [index, name] of names.entries()) {
+    const old = names.length === before.length ? before[index] : undefined
+    const needsSizes = areSized && index > 1 && next[index - 1] !== SIZES
+    const beside = [name, old].find(isBeside) ?? (needsSizes ? SIZES : undefined)
+    if (index > 0 && !beside) count++
+    next.push(beside ?? (name || (index ? newName(count) : '')))
+  }
+  return next
+}
 
 const YEAR = /^(19|20)\d\d$/
 /** "Q1", "Spring 2027", "May 2027": words that have a number, rather than an amount with its unit. */

@@ -33,6 +33,8 @@ export const chartTexts = /* @__PURE__ */ defineTexts({
   'chart.data.seriesName': ['Name of series {number}', '系列 {number} 的名称'],
   'chart.data.addSeries': ['Add series', '添加系列'],
   'chart.data.removeSeries': ['Remove series', '删除系列'],
+  'chart.data.across': ['X', 'X'],
+  'chart.data.acrossOf': ['X of {name}', '{name}的 X'],
   'chart.data.size': ['Size', '大小'],
   'chart.data.sizeOf': ['Size of {name}', '{name}的大小'],
   'chart.data.newCategory': ['Category {number}', '类别 {number}'],

@@ -13,6 +13,7 @@ export interface DrawingChartSpec {
     readonly name?: string
     readonly categories?: readonly (string | number)[]
     readonly values: readonly (number | null)[]
+    readonly xValues?: readonly (number | null)[]
     readonly bubbleSizes?: readonly (number | null)[]
     readonly color?: string
   }[]
