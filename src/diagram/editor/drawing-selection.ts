@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import type { VsdxElement, VsdxPage } from '../model'
 import type { DrawingBinding } from './drawing-binding'
@@ -39,7 +40,8 @@ export function useDrawingSelection(
   function set(next: SelectionRecord) {
     const hasNewPage = next.pageId !== record.value.pageId
     if (hasNewPage) pageBefore.value = record.value.pageId
-    elementIdsBefore.value = hasNewPage ? [] : record.value.elementIds
+    if (hasNewPage) elementIdsBefore.value = []
+    else if (!isEqual(next.elementIds, record.value.elementIds)) elementIdsBefore.value = record.value.elementIds
     record.value = next
     onChange(next, hasNewPage)
   }

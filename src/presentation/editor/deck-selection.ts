@@ -28,6 +28,8 @@ export interface DeckSelection {
   /** From 0; -1 without slides. */
   readonly slideIndex: ComputedRef<number>
   readonly elementIds: ComputedRef<readonly string[]>
+  /** Those that were chosen before these, on the same slide. */
+  readonly elementIdsBefore: ComputedRef<readonly string[]>
   readonly elements: ComputedRef<readonly PptxElement[]>
   /** Those that commands may change: locked ones stay selected, and as they are. */
   readonly unlocked: ComputedRef<readonly PptxElement[]>
@@ -66,6 +68,7 @@ export const isSelectable = (element: PptxElement): boolean =>
 
 export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDeckSelection) => void): DeckSelection {
   const record = shallowRef<PptxDeckSelection>({ elementIds: [] })
+  const elementIdsBefore = shallowRef<readonly string[]>([])
   const chosenSlides = shallowRef<readonly string[]>([])
   const chosenNode = shallowRef<{ readonly elementId: string; readonly nodeId: string }>()
   let rangeAnchor: string | undefined
@@ -77,7 +80,10 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
 
   function set(next: Partial<PptxDeckSelection>) {
     const { value: document } = deck.document
+    const { value: before } = record
     record.value = document ? normalizeDeckSelection(document, next) : { elementIds: [] }
+    if (record.value.slideId !== before.slideId) elementIdsBefore.value = []
+    else if (!isEqual(record.value.elementIds, before.elementIds)) elementIdsBefore.value = before.elementIds
     chosenNode.value = undefined
     // Whoever goes on with something on the slide means this slide, not all that were selected before.
     if (record.value.elementIds.length) chosenSlides.value = []
@@ -140,6 +146,7 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
     slide,
     slideIndex,
     elementIds: computed(() => record.value.elementIds),
+    elementIdsBefore: computed(() => elementIdsBefore.value),
     elements,
     unlocked: computed(() => elements.value.filter((element) => !isLocked(element))),
     table,

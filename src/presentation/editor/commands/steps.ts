@@ -13,7 +13,7 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     const order = ids()
     const before = new Set(order)
     const { value: slideBefore } = selection.slide
-    const selectedBefore = selection.elementIds.value
+    const [{ value: selectedBefore }, { value: selectedFirst }] = [selection.elementIds, selection.elementIdsBefore]
     const { value: typedIn } = text.place
     const done = change()
     if (!done) return
@@ -54,6 +54,10 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     // A new look or size of all slides changes everything on them.
     const isOfDeck = touched.size > 1 || operations.some(({ type }) => type === 'updatePresentation')
     if (changed.length && !isSeen && !isOfDeck && !text.place.value) selection.select(seen)
+    // With a copy that is gone people are where they made it.
+    else if (slide && slide.id === slideBefore?.id && selectedBefore.length && !selection.elementIds.value.length) {
+      selection.select(selectedFirst, { single: true })
+    }
     // A row that Tab added has gone with the caret: it was in the last cell before.
     const { value: table } = selection.table
     if (!typedIn?.cell || typedIn.elementId !== table?.id || table.rows[typedIn.cell.row]) return
