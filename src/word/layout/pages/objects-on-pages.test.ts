@@ -74,20 +74,18 @@ test.each([
 })
 
 test.each([
-  ['beside a picture above it, next to that', 100, 100],
-  ['above one that hangs down further, at the edge', 0, 0],
-])('a capital stands with its text %s', (_, widthPx, left) => {
+  ['next to a picture that stands beside them', [100, -20], { left: 120, top: 40 }, 132],
+  ['above one that hangs down further, at the edge', [100, 70], { left: 20, top: 40 }, 32],
+  ['below one that leaves them no room', [250, 40], { left: 20, top: 100 }, 260],
+])('a capital stands with its text %s', (_, [widthPx, down], expected, reach) => {
   const frame = { 'w:dropCap': 'drop', 'w:lines': '2' }
   const capital = { ...lineOfText('capital'), __frame: frame, lineHeightRule: { rule: 'exact', pt: 30 } } as WordBlock
-  const onPage = { relativeTo: 'page', offsetPx: 20 }
-  const photo = { ...picture(widthPx, 0, 0), heightPx: 70, verticalPosition: onPage } as InlineNode
-  const low = { ...picture(100, 0, 70), id: 'low' } as InlineNode
-  const blocks = [lineOfText('above', ...(widthPx > 0 ? [photo] : [low])), capital, lineOfText('text')]
-  const [, placed, text] = pageOf(blocks).blocks as LayoutPiece[]
-  const { right, ...place } = placed!.__layoutPlace!
-  expect(place).toEqual({ left: 20 + left, top: 40 })
+  const verticalPosition = { relativeTo: 'page', offsetPx: 20 + Math.max(0, down!) }
+  const photo = { ...picture(widthPx!, 0, 0), heightPx: down! < 0 ? 70 : 40, verticalPosition } as InlineNode
+  const [, placed, text] = pageOf([lineOfText('above', photo), capital, lineOfText('text')]).blocks as LayoutPiece[]
+  expect(placed!.__layoutPlace).toMatchObject(expected)
   const beside = text!.__layoutPageExclusions!.filter(({ top, bottom }) => top <= 0 && bottom > 0)
-  expect(Math.max(...beside.map(({ width }) => width))).toBe(300 - right - 20)
+  expect(Math.max(...beside.map(({ width }) => width))).toBe(reach)
 })
 
 test.each([

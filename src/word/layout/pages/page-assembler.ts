@@ -804,9 +804,11 @@ export class PageAssembler {
     if (!found) return false
     const { piece, height, exclusion } = found
     const top = flow.y + this.spaceAbove(source, paragraphBox(source, width, this.context, gridPitchPx))
+    const beside = this.placeBesideObjects(found, top)
     const room = this.columnHeight() - flow.notes.height
-    if (!this.isTopOfHighest() && top + height > room + FIT_TOLERANCE) this.moveOn(source)
-    else if (!this.placeCapital(found, top)) {
+    if (!this.isTopOfHighest() && (beside?.top ?? top) + height > room + FIT_TOLERANCE) this.moveOn(source)
+    else if (beside) this.placeCapital(found, top, beside)
+    else {
       this.add(piece)
       flow.exclusions = [...flow.exclusions, ...movedExclusions([exclusion], top)]
       flow.tallest = Math.max(flow.tallest, top + height)
@@ -815,33 +817,46 @@ export class PageAssembler {
     return true
   }
 
-  /** Places a drop capital next to what stands beside its text; tells whether anything does. The page would draw it below. */
-  private placeCapital({ piece, height, exclusion }: FramedParagraph, top: number): boolean {
+  /**
+   * Where a drop capital stands if objects stand beside its text: next to them, or below those that leave no room. The page
+   * would draw it below all of them, away from its text.
+   */
+  private placeBesideObjects({ piece, height, exclusion }: FramedParagraph, from: number) {
+    const { __frame: frame, __layoutFrame: { side } = {} } = piece
+    if (frame?.['w:dropCap'] !== 'drop' || side !== 'left') return undefined
+    const reaching = movedExclusions(this.reachingUntil(Infinity, from), from)
+    const beside = this.besides([...this.flow.exclusions, ...reaching], [{ nodeId: piece.id }])
+    if (beside.every((one) => one.side === 'right' || one.bottom <= from)) return undefined
+    for (let top = from; ; top = nextFreeHeight(beside, top)) {
+      const { left } = takenAt(beside, top, top + height)
+      if (!isFull(left + exclusion.width, this.columnWidth())) return { top, left }
+    }
+  }
+
+  private placeCapital(
+    { piece, height, exclusion }: FramedParagraph,
+    from: number,
+    { top, left: taken }: { readonly top: number; readonly left: number },
+  ): void {
     const { flow } = this
-    const { id, __frame: frame, __layoutFrame: { side, offset, width } = {} } = piece
-    if (frame?.['w:dropCap'] !== 'drop' || side !== 'left') return false
-    const reaching = movedExclusions(this.reachingUntil(top + height, top), top)
-    const beside = this.besides([...flow.exclusions, ...reaching], [{ nodeId: id }]).filter(
-      ({ bottom }) => bottom > top,
-    )
-    const column = this.column()
-    const taken = takenAt(beside, top, top + height).left
-    const isFree = beside.every((one) => one.side === 'right' || one.bottom <= top)
-    if (isFree || isFull(taken + exclusion.width, column.width)) return false
+    const { id, __layoutFrame: { offset = 0, width = 0 } = {} } = piece
+    const { left: start, width: columnWidth } = this.column()
     const { left: margin = 96, gutter = 0 } = flow.section.pageMargins ?? {}
-    const left = margin + gutter + column.left + taken + offset!
+    const left = margin + gutter + start + taken + offset
     const pageTop = this.bodyTop() + top
-    this.add(pieceAt(piece, { left, top: pageTop, right: this.geometry().pageWidth - left - width! }))
-    const right = column.left + taken + exclusion.width
-    const room = { left: column.left, right, top, bottom: top + exclusion.bottom, isBand: false }
+    this.add(pieceAt(piece, { left, top: pageTop, right: this.geometry().pageWidth - left - width }))
+    const right = start + taken + exclusion.width
+    const room = { left: start, right, top, bottom: top + exclusion.bottom, isBand: false }
     const facts = { nodeId: id, pageTop, isOnPage: true, allowsOverlap: true }
-    flow.objects = [...flow.objects, { ...room, ...facts, column: flow.column, text: top }]
+    const { column } = flow
+    flow.objects = [...flow.objects, { ...room, ...facts, column, text: top }]
     // Once it is known to be in others' way, it is told with them.
     const isTold = flow.reaching.some(({ nodeId }) => nodeId === id)
-    if (!isTold) flow.overhang = [...flow.overhang, { ...room, column: flow.column }]
+    // Its text begins where it does.
+    const above = { left: start, right: start + columnWidth, top: from, bottom: top, column, isBand: true }
+    flow.overhang = [...flow.overhang, ...(top > from ? [above] : []), ...(isTold ? [] : [{ ...room, column }])]
     flow.tallest = Math.max(flow.tallest, top + height)
     flow.lastIndex = flow.index - 1
-    return true
   }
 
   /** Places a paragraph whose frame has a place on the page; tells whether it has. Text makes way for it as for pictures. */
