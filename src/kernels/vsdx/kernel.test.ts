@@ -974,6 +974,12 @@ test('a line to somebody who stands nearly level with a shape has no step', () =
   const line = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -2 }
   for (const element of [person, oval, line]) drawing.apply({ type: 'element.add', pageId, element })
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 60 140 L 200 140')
+  const larger = ({ id, x, y, width, height }: Omit<typeof figure, 'fill'>) => {
+    const changes = { x: 2 * x, y: 2 * y, width: 2 * width, height: 2 * height }
+    return { type: 'element.update', pageId, elementId: id, changes } as const
+  }
+  drawing.apply(larger(person), larger(oval))
+  expect(lineOf(drawing.page)).toHaveProperty('path', 'M 120 280 L 400 280')
 })
 
 test.each([

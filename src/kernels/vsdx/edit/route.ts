@@ -307,7 +307,9 @@ export function routeConnector(
       )
     : { point: oldEnd }
   const [start, end] =
-    from && to && mayTurn(connector) ? withoutStep(usualStart, usualEnd, from, to) : [usualStart, usualEnd]
+    from && to && mayTurn(connector)
+      ? withoutStep(usualStart, usualEnd, from, to, way.length === 2)
+      : [usualStart, usualEnd]
   const placed = withEnds(connector, start.point, end.point)
   if (before.path && keepsItsWay(before, connector)) {
     const matrix = travel(before, placed)
@@ -338,15 +340,24 @@ export function routeConnector(
   return { ...routed, textBox: { ...textBox, x: roundLength(place.x), y: roundLength(place.y) } }
 }
 
-/** People and devices are held at the level of a shape that stands nearly straight beside them. */
-function withoutStep(start: End, end: End, from: VsdxElement, to: VsdxElement): readonly [End, End] {
+/**
+ * People and devices are held at the level of a shape that stands nearly straight beside them. A line that was straight
+ * stays so for longer, as when both are drawn larger.
+ */
+function withoutStep(
+  start: End,
+  end: End,
+  from: VsdxElement,
+  to: VsdxElement,
+  wasStraight: boolean,
+): readonly [End, End] {
   const [a, b] = [start.direction, end.direction]
   if (!a || !b || a.x + b.x !== 0 || a.y + b.y !== 0) return [start, end]
   const [across, size] = a.x ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const step = Math.abs(end.point[across] - start.point[across])
   const isFigure = (shape: VsdxElement) => {
     const part = heldPart(shape)
-    return part !== shape && step < Math.min(LEEWAY, part[size] / 4)
+    return part !== shape && step < Math.min(wasStraight ? Infinity : LEEWAY, part[size] / 4)
   }
   const levelWith = (one: End, other: End): End => ({
     ...one,
