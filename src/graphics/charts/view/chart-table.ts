@@ -1,7 +1,7 @@
-import { shortestEditScript } from '@/text/differences'
 import { dateFromSerial, numberKind, serialFromDate } from '@/text/numbers'
 import { chartKind } from '../kinds'
 import type { RenderChart, RenderSeries } from '../model'
+import { placesAfter } from '../places-after'
 import { cellNumber, plainNumber } from '../typed-number'
 
 /** What people change of a chart in a table: its numbers by category and series, its kind and title. */
@@ -160,27 +160,6 @@ interface Line {
   readonly before?: number
   readonly mine?: number
   readonly theirs?: number
-}
-
-/** Where the lines with these names stand afterwards. One in the place of another is that one with a new name. */
-function placesAfter(names: readonly string[], after: readonly string[]): readonly (number | undefined)[] {
-  const places: (number | undefined)[] = names.map(() => undefined)
-  const [gone, added]: [number[], number[]] = [[], []]
-  let [from, to] = [0, 0]
-  const pair = () => {
-    for (const [index, place] of gone.splice(0).entries()) places[place] = added[index]
-    added.length = 0
-  }
-  for (const { kind } of shortestEditScript(names, after)) {
-    if (kind === 'delete') gone.push(from++)
-    else if (kind === 'insert') added.push(to++)
-    else {
-      pair()
-      places[from++] = to++
-    }
-  }
-  pair()
-  return places
 }
 
 function mergedLines(names: readonly string[], mine: readonly string[], theirs: readonly string[]): Line[] {

@@ -1,10 +1,20 @@
 import { type EditableElement, EditablePart } from '@/ooxml'
-import { type CellChange, changeWorkbook, createWorkbook, parseRange } from './workbook'
+import { type CellChange, type CellRange, changeWorkbook, createWorkbook, levelRanges, parseRange } from './workbook'
 
 const SOURCES = ['c:tx', 'c:cat', 'c:val', 'c:xVal', 'c:yVal', 'c:bubbleSize']
 
 function descendantsOf(element: EditableElement, name: string): EditableElement[] {
   return element.children.flatMap((child) => [...(child.name === name ? [child] : []), ...descendantsOf(child, name)])
+}
+
+function cellsIn(owner: EditableElement, range: CellRange, isNumeric: boolean): CellChange {
+  const values: (string | number | null)[] = Array.from({ length: range.count }, () => null)
+  for (const point of descendantsOf(owner, 'c:pt')) {
+    const index = Number(point.attributes.idx)
+    const text = point.child('c:v')?.text
+    if (text !== undefined && index < values.length) values[index] = isNumeric ? Number(text) : text
+  }
+  return { range, values }
 }
 
 /** The cells that a chart takes its series from, with the values that its part keeps of them. */
@@ -14,16 +24,14 @@ export function chartCells(markup: string): CellChange[] {
     one.children.flatMap((owner): CellChange[] => {
       if (!SOURCES.includes(owner.name)) return []
       const [reference] = owner.children
-      const range = parseRange(reference?.child('c:f')?.text)
-      if (!reference || !range) return []
-      const isNumeric = reference.name === 'c:numRef'
-      const values: (string | number | null)[] = Array.from({ length: range.count }, () => null)
-      for (const point of descendantsOf(reference, 'c:pt')) {
-        const index = Number(point.attributes.idx)
-        const text = point.child('c:v')?.text
-        if (text !== undefined && index < values.length) values[index] = isNumeric ? Number(text) : text
+      const formula = reference?.child('c:f')?.text
+      if (!reference) return []
+      const levels = descendantsOf(reference, 'c:lvl')
+      if (levels.length > 1) {
+        return levelRanges(formula, levels.length).map((range, level) => cellsIn(levels[level]!, range, false))
       }
-      return [{ range, values }]
+      const range = parseRange(formula)
+      return range ? [cellsIn(reference, range, reference.name === 'c:numRef')] : []
     }),
   )
 }

@@ -26,7 +26,8 @@ import {
   trendlineMarkup,
   GRIDLINES,
 } from './new-chart'
-import { formulaOf, parseRange } from './workbook'
+import { placesAfter } from '../places-after'
+import { formulaOf, formulaOfLevels, levelRanges, parseRange } from './workbook'
 
 type Value = string | number | null
 
@@ -777,6 +778,35 @@ function bubbleSizesOf(series: EditableElement | undefined, count: number): (num
   return Array.from({ length: count }, (_, index) => sizes.get(Math.min(index, last)) ?? null)
 }
 
+/** Other names next to the values of a chart whose categories have several levels. The outer ones go with theirs. */
+function rewriteLevels(holder: EditableElement, levels: readonly EditableElement[], values: readonly Value[]): void {
+  const [inner, ...outer] = levels
+  const cache = holder.child('c:multiLvlStrCache')!
+  const length = Number(cache.child('c:ptCount')?.attributes.val ?? 0)
+  const names = Array.from({ length }, () => '')
+  for (const point of inner!.all('c:pt')) names[Number(point.attributes.idx)] = firstText(point) ?? ''
+  const next = values.map((value) => String(value ?? ''))
+  if (names.length === next.length && names.every((name, index) => name === next[index])) return
+  const point = (text: string, index: number) =>
+    newElement('c:pt', { idx: String(index) }, [newElement('c:v').setText(text)])
+  const places = placesAfter(names, next)
+  for (const level of outer) {
+    const groups = level.all('c:pt').map((one) => ({ start: Number(one.attributes.idx), text: firstText(one) ?? '' }))
+    const moved = groups.flatMap(({ start, text }, index) => {
+      const first = places.slice(start, groups[index + 1]?.start).find((place) => place !== undefined)
+      return first === undefined ? [] : [point(text, first)]
+    })
+    level.setChildren(moved)
+  }
+  inner!.setChildren(next.flatMap((text, index) => (text ? [point(text, index)] : [])))
+  cache.put(newElement('c:ptCount', { val: String(next.length) }))
+  const reference = holder.child('c:f')
+  const ranges = levelRanges(reference?.text, levels.length)
+  if (next.length !== length && ranges.length > 0) {
+    reference!.setText(formulaOfLevels(ranges.map((range) => ({ ...range, count: next.length }))))
+  }
+}
+
 /** Other values in the cells that a part of a series has; the cells become more or fewer with them. */
 function rewriteCells(owner: EditableElement, values: readonly Value[]): void {
   const [holder] = owner.children
@@ -785,6 +815,8 @@ function rewriteCells(owner: EditableElement, values: readonly Value[]): void {
     return
   }
   if (values.length === 0) return
+  const levels = holder.child('c:multiLvlStrCache')?.all('c:lvl') ?? []
+  if (levels.length > 0) return rewriteLevels(holder, levels, values)
   const reference = holder.child('c:f')
   const range = parseRange(reference?.text)
   const counted = holder.children.find(({ name }) => name.endsWith('Cache'))?.child('c:ptCount')?.attributes.val

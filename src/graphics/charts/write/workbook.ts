@@ -34,16 +34,22 @@ export function columnName(column: number): string {
   return (rest >= 26 ? columnName(Math.floor(rest / 26)) : '') + String.fromCharCode(65 + (rest % 26))
 }
 
-/** The cells that a formula such as "Sheet1!$B$2:$B$5" names; nothing for areas and for anything that is worked out. */
-export function parseRange(formula: string | undefined): CellRange | undefined {
+function areaOf(formula: string | undefined) {
   const match = FORMULA.exec(formula?.trim() ?? '')
   if (!match) return undefined
   const [, quoted, plain, column, row, lastColumn = column, lastRow = row] = match
   const [left, right] = [columnNumber(column!), columnNumber(lastColumn!)]
-  const [top, bottom] = [Number(row), Number(lastRow)]
+  return { sheet: quoted?.replaceAll("''", "'") ?? plain!, left, right, top: Number(row), bottom: Number(lastRow) }
+}
+
+/** The cells that a formula such as "Sheet1!$B$2:$B$5" names; nothing for areas and for anything that is worked out. */
+export function parseRange(formula: string | undefined): CellRange | undefined {
+  const area = areaOf(formula)
+  if (!area) return undefined
+  const { sheet, left, right, top, bottom } = area
   if (left !== right && top !== bottom) return undefined
   return {
-    sheet: quoted?.replaceAll("''", "'") ?? plain!,
+    sheet,
     column: left,
     row: top,
     count: Math.max(right - left, bottom - top) + 1,
@@ -56,6 +62,29 @@ export function formulaOf({ sheet, column, row, count, isAcross }: CellRange): s
   const cell = (right: number, down: number) => `$${columnName(column + right)}$${row + down}`
   const last = count - 1
   return `${name}!${cell(0, 0)}${last > 0 ? `:${isAcross ? cell(last, 0) : cell(0, last)}` : ''}`
+}
+
+/** The cells of categories in several levels, from the names next to the values outwards. Nothing for other areas. */
+export function levelRanges(formula: string | undefined, levels: number): readonly CellRange[] {
+  const area = areaOf(formula)
+  if (!area) return []
+  const { sheet, left, right, top, bottom } = area
+  const [columns, rows] = [right - left + 1, bottom - top + 1]
+  const isAcross = columns !== levels
+  if (isAcross && rows !== levels) return []
+  return Array.from({ length: levels }, (_, level) => ({
+    sheet,
+    column: isAcross ? left : right - level,
+    row: isAcross ? bottom - level : top,
+    count: isAcross ? columns : rows,
+    isAcross,
+  }))
+}
+
+/** The formula of such levels. */
+export function formulaOfLevels(ranges: readonly CellRange[]): string {
+  const [start] = formulaOf(ranges.at(-1)!).split(':')
+  return `${start}:${formulaOf(ranges[0]!).split(/[!:]/).at(-1)}`
 }
 
 export interface CellChange {

@@ -3,6 +3,7 @@ import { declaredPrefixes, parseXmlElement, type XmlElement } from '@/ooxml'
 import { type ChartKind, chartKind, MADE_CHART_KINDS } from '../kinds'
 import { type DrawingmlChartPatch, parseDrawingmlChart, readRenderChart } from '../model'
 import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/chart-xml'
+import { chartCells } from './cells'
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit, withExtendedFrame } from './edit-chart'
 import { newChartMarkup } from './new-chart'
@@ -286,6 +287,46 @@ test('categories of several levels keep them when their cells have moved', () =>
   const sources = { categories: 'S!$B$2:$C$3', values: 'S!$D$2:$D$3' }
   edit.replaceData({ series: [{ categories: ['2027 Q1', '2027 Q2'], values: [1, 2], sources }] })
   expect(edit.markup).toContain(cat('S!$B$2:$C$3'))
+})
+
+test('categories of two levels keep both when numbers change, and the outer ones go with theirs, in the workbook too', () => {
+  const level = (points: readonly (readonly [number, string])[]) =>
+    `<c:lvl>${points.map(([idx, text]) => `<c:pt idx="${idx}"><c:v>${text}</c:v></c:pt>`).join('')}</c:lvl>`
+  const quarters = level(['Q1', 'Q2', 'Q1', 'Q2'].map((text, index) => [index, text]))
+  const cat = (range: string, count: number, levels: string) =>
+    `<c:cat><c:multiLvlStrRef><c:f>${range}</c:f><c:multiLvlStrCache><c:ptCount val="${count}"/>${levels}</c:multiLvlStrCache></c:multiLvlStrRef></c:cat>`
+  const years = level([
+    [0, '2026'],
+    [2, '2027'],
+  ])
+  const before = cat('S!$A$2:$B$5', 4, quarters + years)
+  const markup = made('line').replaceAll(/<c:cat>.*?<\/c:cat>/g, before)
+  const after = (categories: readonly string[]) => {
+    const edit = new ChartEdit(markup)
+    edit.replaceData({ categories, series: valuesOf(markup).map(() => ({ values: categories.map(() => 7) })) })
+    return edit.markup
+  }
+  expect(after(['Q1', 'Q2', 'Q1', 'Q2'])).toContain(before)
+  const three = after(['Q2', 'Q1', 'Q2'])
+  const moved =
+    level([
+      [0, 'Q2'],
+      [1, 'Q1'],
+      [2, 'Q2'],
+    ]) +
+    level([
+      [0, '2026'],
+      [1, '2027'],
+    ])
+  expect(three).toContain(cat('S!$A$2:$B$4', 3, moved))
+  expect(
+    chartCells(three)
+      .filter(({ range }) => range.sheet === 'S')
+      .slice(0, 2),
+  ).toMatchObject([
+    { range: { column: 2, count: 3 }, values: ['Q2', 'Q1', 'Q2'] },
+    { range: { column: 1, count: 3 }, values: ['2026', '2027', null] },
+  ])
 })
 
 test('further bubbles are as large as the last one, and all stay so beside another series', () => {
