@@ -125,6 +125,20 @@ test('a thread is answered, changed and resolved by keyboard', async () => {
   expect(panel.emitted('update')![1]!.slice(0, 3)).toEqual([items[0], 'first', true])
 })
 
+test('an answer to a thread that is resolved meanwhile waits in its field until that is open again', async () => {
+  const panel = show({ showComposer: false })
+  find('button', 'Reply').click()
+  await expect.poll(() => document.activeElement?.tagName).toBe('TEXTAREA')
+  await userEvent.keyboard('Thanks')
+  const resolve = (done: boolean) => panel.setProps({ items: [{ ...items[0]!, done }, items[1]!] })
+  await resolve(true)
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect([panel.emitted('add'), panel.find('textarea').element.value]).toEqual([undefined, 'Thanks'])
+  await resolve(false)
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(panel.emitted('add')![0]![0]).toBe('Thanks')
+})
+
 test('a draft that could not be stored stays', async () => {
   const submitNewComment = vi.fn(async () => Promise.reject(new Error('offline')))
   const panel = show({ submitNewComment, composerFields: [{ id: 'kind', label: 'Kind', options: [] }] })
