@@ -786,6 +786,18 @@ describe('after a change', () => {
     expect(after.findIndex((page, index) => page !== before[index])).toBe(3)
   })
 
+  test.each([
+    ['widens its column', 'a word that is a good deal longer than the others', false],
+    ['fits', 'x', true],
+  ])('a row at the end of a long table that %s changes the pages before it only for that', (_, text, isKept) => {
+    const table: TableBlock = { ...rows('t', Array(12).fill(2)), autoFit: 'content', columns: [] }
+    const changed = { ...table, rows: [...table.rows.slice(0, -1), ...rows(text, [2]).rows] }
+    const paginator = new WordPaginator()
+    const document = documentOf([table])
+    const [first] = paginator.paginate(document)
+    expect(paginator.paginate({ ...document, blocks: [changed] })[0]!.blocks[0] === first!.blocks[0]).toBe(isKept)
+  })
+
   test('a table that went to the next page as a whole still begins there', () => {
     const table = rows('t', [2, 2], { allowBreakAcrossPages: false })
     const changed = { ...table, rows: [table.rows[0]!, rows('x', [3]).rows[0]!] }

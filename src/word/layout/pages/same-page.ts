@@ -1,6 +1,7 @@
 import type { TableBlock, TableCell, TableRow, WordBlock } from '@/word/model'
 import { sourceOf } from '../blocks/paragraph-piece'
 import type { LayoutPage } from '../page'
+import { sameColumnWidths } from '../tables/geometry'
 import { factsOf, rememberFacts } from './page-start'
 
 export const sameItems = <Item>(a: readonly Item[], b: readonly Item[], same: (a: Item, b: Item) => boolean): boolean =>
@@ -27,8 +28,8 @@ const wholeLength = (piece: TableBlock): number => (sourceOf(piece) as TableBloc
 export function samePiece(a: WordBlock, b: WordBlock): boolean {
   if (a === b) return true
   if (a.type !== 'table' || b.type !== 'table' || !sameTable(a, b)) return false
-  // Styles count rows from both ends of the whole table.
-  return wholeLength(a) === wholeLength(b) && sameItems(a.rows, b.rows, sameRow)
+  // Styles count rows from both ends of the whole table, and all its rows have the widths that its words need.
+  return wholeLength(a) === wholeLength(b) && sameItems(a.rows, b.rows, sameRow) && sameColumnWidths(a, b)
 }
 
 /** The blocks of a page, with those of its earlier self in the place of their equals. */

@@ -66,6 +66,12 @@ export function resolveTableGeometry(
   return geometry
 }
 
+/** Whether two tables, or those that pieces belong to, were last laid out with columns of the same widths. */
+export function sameColumnWidths(...tables: readonly [LayoutPiece<TableBlock>, LayoutPiece<TableBlock>]): boolean {
+  const [widths, others] = tables.map((table) => known.get(sourceOf(table) as TableBlock)?.geometry.columnWidths)
+  return String(widths) === String(others)
+}
+
 /** How wide columns stand that are to have these widths: none is narrower than its longest word. All in points. */
 export function columnsWithWords(
   table: TableBlock,
