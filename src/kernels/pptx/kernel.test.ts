@@ -278,6 +278,22 @@ test('words that are written back keep the colours and fonts of the theme, chang
   expect([kept!.themeRefs, red!.color, red!.themeRefs]).toEqual([run!.themeRefs, '#FF0000', fonts])
 })
 
+test('words take the look of the old text, unless they come with all of theirs', () => {
+  const { deck, slideId, element } = deckWith(box)
+  const runs = [{ text: 'bold', bold: true }, { text: ' plain' }]
+  const boldness = (more = {}) => {
+    const write = { type: 'rewriteSlideText', slideId, elementId: element.id }
+    deck.run({ ...write, paragraphs: [{ runs: [runs[0]] }] } as EditorAction)
+    deck.run({ ...write, paragraphs: [{ runs }], ...more } as EditorAction)
+    const [paragraph] = (deck.saved().element('text', 1) as PptxTextElement).paragraphs
+    return paragraph!.runs.map(({ bold = false }) => bold)
+  }
+  expect([boldness(), boldness({ hasLooks: true })]).toEqual([
+    [true, true],
+    [true, false],
+  ])
+})
+
 const slideMarkup = (deck: Deck) =>
   new TextDecoder().decode(readZip(deck.kernel.save()).get('ppt/slides/slide2.xml')?.bytes())
 

@@ -447,9 +447,11 @@ export function rewrittenText(
     text,
     paragraphs,
     caret,
-  }: Pick<EditorActions['rewriteSlideText'], 'slideId' | 'text' | 'paragraphs' | 'caret'>,
+    hasLooks,
+  }: Pick<EditorActions['rewriteSlideText'], 'slideId' | 'text' | 'paragraphs' | 'caret' | 'hasLooks'>,
   deck: PptxDocument,
 ): PptxTextElement {
+  if (paragraphs && hasLooks) return { ...element, paragraphs }
   if (paragraphs) {
     const onLevel = (paragraph: PptxParagraph, level: number) =>
       restyledParagraph(deck, slideId, element, paragraph, { level }, 0)

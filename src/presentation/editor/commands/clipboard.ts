@@ -1008,10 +1008,11 @@ export function useDeckClipboard(
       if (!range) continue
       const { paragraphIndex: paragraph, startOffset, endOffset } = range
       const stretch = { from: { paragraph, offset: startOffset }, to: { paragraph, offset: endOffset } }
-      paragraphs = withEquation(paragraphs, stretch, run)
+      paragraphs = withEquation({ ...element, paragraphs }, stretch, run)
     }
     const { slideId, elementId } = place
-    text.change([{ type: 'rewriteSlideText', slideId, elementId, paragraphs } as EditorAction], text.range.value!)
+    const write = { type: 'rewriteSlideText', slideId, elementId, paragraphs, hasLooks: true } as EditorAction
+    text.change([write], text.range.value!)
   }
 
   /**

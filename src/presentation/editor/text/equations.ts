@@ -1,5 +1,5 @@
 import { mathAstTextFallback, type MathAst, mathWrittenLine, normalizeMathAst, writtenScript } from '@/text/equations'
-import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
+import type { PptxParagraph, PptxRun, PptxRunStyle, PptxTextElement } from '../../model'
 import { withWrittenSymbols } from '../../render'
 import type { TextPoint, TextRange } from './text-dom'
 
@@ -39,9 +39,9 @@ export function equationAt(
   return undefined
 }
 
-/** The text with an equation in place of a stretch of one paragraph. */
+/** The text with an equation in place of a stretch of one paragraph. It is as large as the words beside it; links hold none. */
 export function withEquation(
-  paragraphs: readonly PptxParagraph[],
+  { paragraphs, defaultRunStyle }: Pick<PptxTextElement, 'paragraphs' | 'defaultRunStyle'>,
   { from, to }: TextRange,
   equation: PptxRun,
 ): PptxParagraph[] {
@@ -50,13 +50,17 @@ export function withEquation(
     const last = to.paragraph === index ? to.offset : Infinity
     const before: PptxRun[] = []
     const after: PptxRun[] = []
+    let around: PptxRunStyle = paragraph.endRunStyle ?? defaultRunStyle ?? {}
     let end = 0
     for (const run of paragraph.runs) {
       const start = end
       end += run.text.length
+      if (start <= from.offset) around = run
       if (start < from.offset) before.push({ ...run, text: run.text.slice(0, from.offset - start) })
       if (end > last) after.push({ ...run, text: run.text.slice(Math.max(0, last - start)) })
     }
-    return { ...paragraph, runs: [...before, equation, ...after] }
+    const { math: _, fieldType: __, fieldId: ___, ...look }: Partial<PptxRun> = around
+    const { hyperlink: ____, hyperlinkAction: _____, hyperlinkTooltip: ______, ...letters } = look
+    return { ...paragraph, runs: [...before, { ...letters, ...equation }, ...after] }
   })
 }

@@ -277,7 +277,8 @@ export const EDITOR_ACTIONS = {
   ),
   updateSmartArt: action({ ...one, operation: smartArtOperation }, {}),
 
-  rewriteSlideText: action(one, { text, paragraphs, caret: index }),
+  // Paragraphs that have all of their looks take none from the old text.
+  rewriteSlideText: action(one, { text, paragraphs, caret: index, hasLooks: internal(flag) }),
   updateTextStyle: action(many, runFields),
   updateParagraphStyle: action(many, { ...paragraphFields, ranges: list(record({ paragraphIndex: index }, {})) }),
   updateTextBoxFormat: action(many, bodyFields),
