@@ -1,4 +1,4 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, type ShallowRef, shallowRef } from 'vue'
 import type { TextIn } from '@/ui/base'
 import { openPanel } from '@/ui/shell'
 import {
@@ -47,6 +47,8 @@ export interface SlideCommands {
   spreadBackground(): void
   /** Begins with the first selected slide. */
   addSection(name: string): void
+  /** The section that was just added, until the list asks for its name. */
+  readonly sectionToName: ShallowRef<PptxSection | undefined>
   renameSection(id: string, name: string): void
   removeSection(id: string, withSlides?: boolean): void
   /** Not with all slides of the presentation. */
@@ -67,6 +69,7 @@ export function useSlideCommands(
   const layouts = computed(() => deck.document.value?.layouts ?? [])
   const sections = computed(() => deck.document.value?.sections ?? [])
   const chosen = () => selection.slideIds.value
+  const sectionToName = shallowRef<PptxSection>()
 
   /** Selects what the actions brought. */
   function runAndShow(actions: readonly EditorAction[]) {
@@ -196,8 +199,11 @@ export function useSlideCommands(
       // The section takes everything up to the next one.
       const end = Math.min(order.length, ...starts.filter((start) => start > first))
       const index = starts.findLastIndex((start) => start >= 0 && start < first) + 1
-      deck.run([{ type: 'createSection', name, slideIds: order.slice(first, end), index }])
+      const slideIds = order.slice(first, end)
+      if (!deck.run([{ type: 'createSection', name, slideIds, index }])) return
+      sectionToName.value = sections.value.find((section) => section.slideIds[0] === slideIds[0])
     },
+    sectionToName,
     renameSection(sectionId, name) {
       // It may be gone by the time that its name is given.
       if (sections.value.some(({ id }) => id === sectionId)) deck.run([{ type: 'renameSection', sectionId, name }])
