@@ -52,6 +52,15 @@ test.each([
   expect(pressed(gesture, [joined, second])).toEqual([{ type: 'text.delete', range: { anchor, focus } }])
 })
 
+test('Backspace behind a struck item joins with the text before it, and leaves its list alone', () => {
+  const markRevision = { id: 'gone', type: 'delete' } as const
+  const struck = { ...createParagraph('p1'), listId: 'list', format: { listType: 'decimal' }, markRevision } as const
+  const blocks = [createParagraph('p0', 'Zero'), struck, second]
+  expect(pressed('deleteBackward', blocks)).toEqual([
+    { type: 'paragraph.merge', firstBlockId: 'p0', secondBlockId: 'p1' },
+  ])
+})
+
 test.each(['deleteBackward', 'deleteForward'] as const)('%s between two sections takes their break back', (gesture) => {
   const one = createParagraph('p1', 'One')
   const sectionBreak = { id: 'next', type: 'sectionBreak', section: { id: 's2' } } as const

@@ -231,6 +231,8 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
 
   /** Whether a paragraph counts as joined with the next one, though both still stand. */
   const isJoined = ({ markRevision }: ParagraphBlock) => markRevision?.type === 'delete'
+  /** Whether nothing of a paragraph will stay: who deletes beside it doesn't mean its list. */
+  const isStruck = (paragraph: ParagraphBlock) => isJoined(paragraph) && inlineLength(paragraph.children) === 0
 
   /** The comment whose words are being written anew. */
   let rewritten: string | undefined
@@ -340,7 +342,7 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
       if (!paragraph) return
       const breakId = outerBreak(paragraph.children, 'start')
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
-      if (isListItem(paragraph)) return write([leaveList(paragraph, true)])
+      if (isListItem(paragraph) && !isStruck(paragraph)) return write([leaveList(paragraph, true)])
       const sections = joiningSections(paragraph.id, -1)
       if (sections) return write(sections)
       const previous = neighbour(paragraph.id, -1)
