@@ -393,6 +393,10 @@ export function nextMathPlaceholder(root: MathAst, caret: MathCaret, step: 1 | -
   return step > 0 ? { slot, at: 0 } : endOf(root, slot)
 }
 
+/** Whether a place in an equation is still to be filled in. */
+export const hasMathPlaceholder = (root: MathAst): boolean =>
+  allSlots(root).some((slot) => countUnits(mathSlotContent(root, { slot })) === 0)
+
 const isEmptyStructure = (node: MathNode): boolean =>
   node.kind !== 'opaque' &&
   node.children.every((child) =>

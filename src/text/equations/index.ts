@@ -15,6 +15,7 @@ export {
   deleteMathForward,
   type EquationTemplate,
   equationTemplates,
+  hasMathPlaceholder,
   insertEquationTemplate,
   insertMathText,
   isMathOperatorKey,

@@ -2970,6 +2970,23 @@ test('a press in the blank below an equation that ends the text leads behind it'
   await expect.poll(focus).toMatchObject({ blockId: 'a', offset: 1 })
 })
 
+test.each([
+  ['leads to the next cell', createMathRoot([createMathNode('run', [], { text: 'x' })]), 'b'],
+  ['stays in it as long as a place is empty', createMathRoot([]), 'a'],
+])('Tab in an equation of a table %s', async (_, ast, expected) => {
+  const equation = { id: 'math', type: 'math', ast, textFallback: 'x' } as const
+  const cells = [{ ...createParagraph('a'), children: [equation] }, createParagraph('b')].map((one) => ({
+    id: `cell-${one.id}`,
+    blocks: [one],
+  }))
+  const table = { id: 'table', type: 'table' as const, columns: [{}, {}], rows: [{ id: 'row', cells }] }
+  const equationCaret = { mathId: 'math', caret: { slot: [], at: 1 } }
+  const { caret, focus } = await mountCanvas([table], { equationsEnabled: true, equationCaret })
+  await caret('a', 1)
+  await userEvent.keyboard('{Tab}')
+  await expect.poll(() => focus()?.blockId).toBe(expected)
+})
+
 test('Home leads to the start of words below an equation, not above that', async () => {
   const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
   const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const

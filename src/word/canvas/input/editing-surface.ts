@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { hasMathPlaceholder } from '@/text/equations'
 import { holdComposed } from '@/ui/base'
 import {
   beforeObjects,
@@ -41,7 +42,7 @@ import {
 import type { DomSelection } from '../selection/dom-selection'
 import type { KeyboardNavigation } from '../selection/keyboard-navigation'
 import { areCellsLeft, selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
-import { firstCellText, selectedCells } from '../selection/table-range'
+import { findTableContaining, firstCellText, selectedCells } from '../selection/table-range'
 import { type CompositionController, createCompositionController } from './composition'
 import { captureRangeAcrossEdits } from './text-difference'
 import { withDirection } from './first-letter'
@@ -322,6 +323,17 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return operation !== undefined
   }
 
+  /** From an equation in a cell, in which nothing is left to be filled in, Tab leads to the next cell. */
+  function leavesMathForCell(mathId: string, event: KeyboardEvent, selection: WordSelection): boolean {
+    const { document } = props
+    if (event.key !== 'Tab' || event.ctrlKey || event.metaKey || event.altKey || !document) return false
+    const node = findInlineNode(document, mathId)?.node
+    if (node?.type !== 'math' || !node.ast || hasMathPlaceholder(node.ast)) return false
+    if (!findTableContaining(document.blocks, selection.anchor.blockId)?.cellId) return false
+    emit('mathEdit', mathId, { type: 'leave' })
+    return navigation.moveAcrossTableCell(event, selection)
+  }
+
   /** Where a caret goes on before or behind the object or cells that are selected. */
   function besideSelected(selection: WordSelection, isBefore: boolean) {
     const { kind, anchor, focus } = selection
@@ -374,7 +386,10 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   }
 
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
-    if (props.equationCaret && !isReadonly()) return takesMathKey(props.equationCaret.mathId, event)
+    if (props.equationCaret && !isReadonly()) {
+      const { mathId } = props.equationCaret
+      return leavesMathForCell(mathId, event, selection) || takesMathKey(mathId, event)
+    }
     const { key, shiftKey, altKey } = event
     const isCommand = (event.ctrlKey || event.metaKey) && !altKey
     if (selection.kind === 'object' && props.objectTakesText && goesOnInBox(event) && !isReadonly()) return false
