@@ -223,15 +223,19 @@ test('another table style is one change with the shading that gave way to it', (
 })
 
 test('columns and rows of other sizes are one change, a little more or less is none', () => {
-  const documentOf = (widths: readonly number[], height?: string) => {
+  const documentOf = (widths: readonly number[], height?: string, isChosen = true) => {
     const { rows, ...table } = tableOf([['a', 'b']])
-    const cells = rows[0]!.cells.map((cell, column) => ({ ...cell, width: `${widths[column]}pt` }))
+    const cells = rows[0]!.cells.map((cell, at) => (isChosen ? { ...cell, width: `${widths[at]}pt` } : cell))
     const columns = widths.map((width) => ({ width: `${width}pt` }))
     const row = { ...rows[0]!, cells, ...(height && { height, heightRule: 'atLeast' as const }) }
     return { ...createBlankDocument(''), blocks: [{ ...table, columns, rows: [row] }] }
   }
   const changes = (revised: WordDocument) => buildRedlineDocument(documentOf([100, 100]), revised).document
   expect(changes(documentOf([120.2, 120], '0.2pt')).revisions).toEqual([])
+  // Without a choice, columns follow their words.
+  const drawn = documentOf([100, 100], undefined, false)
+  const chosenLater = [false, true].map((isChosen) => documentOf([60, 140], undefined, isChosen))
+  expect(chosenLater.map((one) => buildRedlineDocument(drawn, one).document.revisions.length)).toEqual([0, 1])
   const { blocks, revisions } = changes(documentOf([60, 140], '40pt'))
   const [table] = blocks as readonly TableBlock[]
   const [row] = table!.rows

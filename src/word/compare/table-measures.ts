@@ -3,26 +3,33 @@ import { type TableBlock, tableCellGrid, type TableRow, twipsOf } from '@/word/m
 /** Shares of a table's width, and twips: others round them when they save. */
 const [LEAST_SHARE, LEAST_HEIGHT] = [0.01, 10]
 
-/**
- * What part of the table each column takes up, as its cells say; those of a table that follows its words are no choice.
- * Nothing where that isn't known of each.
- */
-function chosenShares(table: TableBlock): readonly number[] | undefined {
-  const widths: (string | number | undefined)[] = (table.columns ?? []).map(({ width }) =>
-    table.autoFit === 'fixed' ? width : undefined,
-  )
+type Width = string | number | undefined
+
+/** The widths that somebody has chosen, by columns. Those of a table that follows its words are no choice. */
+function chosenWidths(table: TableBlock): readonly Width[] {
+  const widths: Width[] = (table.columns ?? []).map(({ width }) => (table.autoFit === 'fixed' ? width : undefined))
   for (const { cell, columnStart, columnEnd } of tableCellGrid(table)) {
     if (columnStart === columnEnd) widths[columnStart] ??= cell.width
   }
+  return Array.from(widths)
+}
+
+/** What part of the table each column takes up; nothing where that isn't known of each. */
+function sharesOf(widths: readonly Width[]): readonly number[] | undefined {
   const areShares = widths.every((width) => String(width).endsWith('%'))
-  const sizes = Array.from(widths, (width) => (areShares ? parseFloat(String(width)) : twipsOf(width)) ?? 0)
+  const sizes = widths.map((width) => (areShares ? parseFloat(String(width)) : twipsOf(width)) ?? 0)
   const total = sizes.reduce((sum, size) => sum + size, 0)
   return sizes.length > 0 && sizes.every((size) => size > 0) ? sizes.map((size) => size / total) : undefined
 }
 
 /** Whether somebody has chosen other widths for the columns. Where the whole table is wider, they are as they were. */
 export function hasOtherColumns(original: TableBlock, revised: TableBlock): boolean {
-  const [before, after] = [chosenShares(original), chosenShares(revised)]
+  const tables = [original, revised]
+  const chosen = tables.map((table) => sharesOf(chosenWidths(table)))
+  if (!chosen.some(Boolean)) return false
+  // Nobody had chosen any before, or does now: then they are as wide as they were drawn last.
+  const drawn = ({ columns = [] }: TableBlock) => sharesOf(columns.map(({ width }) => width))
+  const [before, after] = chosen.map((shares, index) => shares ?? drawn(tables[index]!))
   if (!before || before.length !== after?.length) return false
   return before.some((share, column) => Math.abs(share - after[column]!) > LEAST_SHARE)
 }
