@@ -14,7 +14,9 @@ export function coveringCrop(width: number, height: number, imageWidth: number, 
 
 /** A picture, table, chart or diagram as it stands in a place of a layout: pictures keep their proportions. */
 export function inBox(element: PptxElement, place: Box, deck: PptxDocument, slide: PptxSlide): PptxElement {
-  const { x, y, width, height } = place
+  const { x, y, width } = place
+  // Rows don't grow with the room that they have.
+  const height = element.type === 'table' ? Math.min(place.height, element.height) : place.height
   const ratio = Math.min(width / (element.width || 1), height / (element.height || 1))
   const [w, h] = element.type === 'image' ? [element.width * ratio, element.height * ratio] : [width, height]
   const moved = { ...element, x: x + (width - w) / 2, y: y + (height - h) / 2, width: w, height: h }

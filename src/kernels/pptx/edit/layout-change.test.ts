@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PptxTextElement } from '@/presentation/model'
+import type { PptxTableElement, PptxTextElement } from '@/presentation/model'
 import { Deck } from '../kernel.fixture'
 
 test('lines whose bullet was taken away stay without one, also by way of a layout that has none', () => {
@@ -72,6 +72,22 @@ test('captions in the letters of a placeholder stay below their picture, whateve
     deck.run({ type: 'applyDeckLayout', slideId, layoutId, reconcile: true })
     expect(place()).toEqual(before)
   }
+})
+
+test('rows of a table stay as high as they are in the place of another layout', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[0]!
+  const choose = (kind: string) =>
+    deck.run({ type: 'applySlideLayout', slideId, layout: deck.model.layouts!.find(({ type }) => type === kind)!.id })
+  choose('obj')
+  deck.run({ type: 'addTable', slideId, id: 'prices', values: [['Soup'], ['Fish']] })
+  const table = () => deck.model.slides[0]!.elements.find(({ type }) => type === 'table') as PptxTableElement
+  const rows = () => table().rows.map(({ height }) => Math.round(height))
+  deck.run({ type: 'updateTableLayout', slideId, elementId: table().id, rowHeights: [30, 40] })
+  const { width, y } = table()
+  choose('twoObj')
+  expect(table().width).toBeLessThan(width * 0.6)
+  expect([table().y - y < 1, ...rows()]).toEqual([true, 30, 40])
 })
 
 test('the left column keeps its width where a layout has no place for the right one', () => {
