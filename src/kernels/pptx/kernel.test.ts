@@ -549,6 +549,20 @@ test('a title with a place of its own stays on the band of the picture behind it
   expect(deck.model.slides[0]!.elements.at(-1)!.y).toBeCloseTo(20)
 })
 
+test('a slide number without the number of its place goes with the layout when the slide gets another form', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId, layoutId } = deck.model.slides[0]!
+  const { elements } = deck.model.layouts!.find(({ id }) => id === layoutId)!
+  const place = elements.find(({ placeholder }) => placeholder?.type === 'sldNum')!
+  const { sourceTransform: _, ...number } = { ...place, id: 'n', placeholder: { type: 'sldNum', idx: 4294967295 } }
+  deck.run(
+    { type: 'pasteElements', slideId, elements: [number as PptxElement], fromThisDeck: true },
+    { type: 'updateSlideSize', width: 720, height: 540 },
+  )
+  const now = deck.model.layouts!.find(({ id }) => id === layoutId)!.elements.find(({ id }) => id === place.id)!
+  expect(deck.model.slides[0]!.elements.at(-1)!.y).toBeCloseTo(now.y)
+})
+
 test.each(['Pier', ''])('the words of a shape, "%s" or later ones, are seen without its fill, too', (text) => {
   const deck = Deck.create()
   const [slideId, id] = ['256', 'pier']
@@ -1144,6 +1158,22 @@ test('a new row is as high as the one before it, or as the lowest where the slid
   deck.run({ type: 'updateTableLayout', ...target, rowHeights: [30, 40, 120] })
   deck.run({ type: 'insertTableRows', ...target, index: 2 }, { type: 'insertTableRows', ...target, index: 4 })
   expect(heights()).toEqual([30, 40, 40, 120, 30])
+})
+
+test('a new row has the merged cells of the one beside it where the other one has them within a wider one', () => {
+  const values = Array.from({ length: 3 }, () => ['Post', '', 'Name'])
+  const { deck, slideId, element } = deckWith({ type: 'addTable', slideId: '', values })
+  const target = { slideId, elementId: element.id }
+  const merge = (row: number, endColumn: number) =>
+    deck.run({ type: 'mergeTableCells', ...target, range: { startRow: row, startColumn: 0, endRow: row, endColumn } })
+  merge(1, 1)
+  merge(2, 2)
+  deck.run({ type: 'insertTableRows', ...target, index: 2 })
+  const spans = deck
+    .saved()
+    .element('table', 1)
+    .rows.map(({ cells }) => cells.map(({ colSpan = 1 }) => colSpan)[0])
+  expect(spans).toEqual([1, 2, 2, 3])
 })
 
 test('cells pasted into merged ones get a place each', () => {

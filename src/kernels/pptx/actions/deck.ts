@@ -17,7 +17,7 @@ import { isInheritedProjection, paragraphText } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
 import { followingPlace } from '../edit/filled-places'
-import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
+import { emptyPlaceholder, FOOTERS, layoutFields, ownElements } from '../edit/placeholders'
 import { keepReadable, keepTemplatesReadable } from '../edit/readable'
 import { scaledElement, scaledText, type Stretch, stretchedElement } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
@@ -138,23 +138,26 @@ function scaledStyles(part: PptxLayout | PptxMaster, scale: number): Pick<PptxMa
   return { textStyles: { title: levels(styles.title), body: levels(styles.body), other: levels(styles.other) } }
 }
 
-/** Charts and tables always have a box of their own, also where it is the one of their placeholder. */
+/**
+ * Charts and tables always have a box of their own, also where it is the one of their placeholder. Numbers and footers,
+ * which some programs leave without the number of their place, are there only once.
+ */
 const fills = ({ placeholder, x, y, width, height }: PptxElement, places: readonly PptxElement[] = []): boolean =>
   placeholder !== undefined &&
   places.some(
     (one) =>
       one.placeholder?.type === placeholder.type &&
-      one.placeholder.idx === placeholder.idx &&
+      (one.placeholder.idx === placeholder.idx || FOOTERS.has(placeholder.type)) &&
       Math.abs(one.x - x) + Math.abs(one.y - y) + Math.abs(one.width - width) + Math.abs(one.height - height) < 1,
   )
 
-/** Pictures behind slides are stretched with them, and titles stand on their bands. */
+/** Pictures behind slides are stretched with them, and titles stand on their bands; those of title pages on no band. */
 const isTitleOnPicture = (
   { placeholder }: PptxElement,
   { backgroundFill, inheritedBackgroundFill }: PptxSlide,
 ): boolean => {
   const { type, image } = backgroundFill ?? inheritedBackgroundFill ?? {}
-  return type === 'image' && !image?.tile && /^(?:title|ctrTitle)$/.test(placeholder?.type ?? '')
+  return type === 'image' && !image?.tile && placeholder?.type === 'title'
 }
 
 function stretchedTemplate<T extends PptxLayout | PptxMaster>(part: T, stretch: Stretch): T {

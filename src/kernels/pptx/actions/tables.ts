@@ -113,6 +113,9 @@ function emptied(cell: PptxTableCell): PptxTableCell {
   return { ...cell, text: [{ ...format, runs: [], endRunStyle: styleAt(first, 1) }] }
 }
 
+const mergesAcross = (merges: readonly Merge[], at: number) =>
+  merges.filter(({ row, rows }) => row === at && rows === 1)
+
 /** Rows as high as the one before them, or, where the slide has no room (px) for that, as the table's lowest. */
 function insertRows(shape: Shape, index: number, count: number, room: number): Shape {
   const { cells, merges } = shape.grid
@@ -120,12 +123,12 @@ function insertRows(shape: Shape, index: number, count: number, room: number): S
   const usual = shape.heights[model]!
   const height = usual * count > room ? Math.min(...shape.heights) : usual
   const rows = Array.from({ length: count }, () => cells[model]!.map(emptied))
-  // Cells that are one above and below are one in the new rows, too.
-  const isAt = (at: number, { column, columns }: Merge) =>
-    merges.some((one) => one.row === at && one.rows === 1 && one.column === column && one.columns === columns)
-  const beside = [index - 1, index].filter((at) => at in cells)
-  const alike = merges.filter((merge) => merge.row === model && beside.every((at) => isAt(at, merge)))
-  const added = rows.flatMap((_, offset) => alike.map((merge) => ({ ...merge, row: index + offset })))
+  // Cells that are one above and below, there perhaps with further ones, are one in the new rows, too.
+  const beside = [index - 1, index].filter((at) => at in cells).map((at) => mergesAcross(merges, at))
+  const isOne = ({ column, columns }: Merge) =>
+    beside.every((row) => row.some((one) => one.column <= column && one.column + one.columns >= column + columns))
+  const alike = new Map(beside.flat().flatMap((merge) => (isOne(merge) ? [[merge.column, merge]] : [])))
+  const added = rows.flatMap((_, offset) => Array.from(alike.values(), (merge) => ({ ...merge, row: index + offset })))
   return {
     ...shape,
     grid: {
