@@ -47,6 +47,8 @@ export interface OfficeChart {
   readonly elementsBelow?: number
   /** Its part as office files have it, without anything that it would need from its package. */
   readonly markup: string
+  /** Of the document that it was copied from, as `dk1`: a picture of it looks as it did there. */
+  readonly themeColors?: Readonly<Record<string, string>>
 }
 
 export const OFFICE_DIAGRAM_LAYOUTS = [

@@ -131,6 +131,7 @@ const chart = record({
   altText: optional(label),
   elementsBelow: optional(number),
   markup: (value) => text(10_000_000)(value) && /<(?:\w+:)?chartSpace\b/.test(value as string),
+  themeColors: optional((value) => isRecord(value) && list(text(64), 64)(Object.values(value))),
 })
 
 const drawing: Rule = (value) =>

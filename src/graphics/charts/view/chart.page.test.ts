@@ -4,6 +4,7 @@ import { parseXmlElement } from '@/ooxml'
 import { MADE_CHART_KINDS } from '../kinds'
 import { readRenderChart } from '../model'
 import { newChartMarkup } from '../write'
+import { chartPicture } from './picture'
 import UiChart from './UiChart.vue'
 
 enableAutoUnmount(afterEach)
@@ -76,4 +77,17 @@ test.each(SIZES)('no text of a $name chart $width wide leaves it or lies over an
     })
     expect(under?.text, `lies over ${text}`).toBeUndefined()
   }
+})
+
+test('a picture of a chart has the colours of the theme that it was copied from', async () => {
+  const chart = newChartMarkup({ type: 'column', series: [{ name: 'A', values: [1], categories: ['B'] }] })
+  const markup = chart.replaceAll(/<c:spPr>.*?<\/c:spPr>/gs, '')
+  const image = new Image()
+  image.src = (await chartPicture(markup, { width: 90, height: 60, themeColors: { accent1: '#FF0000' } }))!
+  await image.decode()
+  const context = Object.assign(document.createElement('canvas'), { width: 270, height: 180 }).getContext('2d')!
+  context.drawImage(image, 0, 0)
+  const { data } = context.getImageData(0, 0, 270, 180)
+  const isRed = (at: number) => data[at] === 255 && data[at + 1] === 0 && data[at + 2] === 0
+  expect(Array.from({ length: data.length / 4 }, (_, index) => isRed(index * 4))).toContain(true)
 })

@@ -8,13 +8,27 @@ const SCALE = 3
 
 /** What drawings call the colours of a theme besides their own names. */
 const SLOTS: Readonly<Record<string, string>> = { tx1: 'dk1', bg1: 'lt1', tx2: 'dk2', bg2: 'lt2' }
-const themeColor = (name: string) => NEW_THEME_COLORS[SLOTS[name] ?? name]
 
-/** A chart part as a PNG picture, in an address that holds it. Nothing for a chart that can't be drawn. */
+/** Any other colour that a theme of another document has is none. */
+const isColor = (color: string | undefined) => /^#?[\da-f]{6}$/i.test(color ?? '')
+
+/**
+ * A chart part as a PNG picture, in an address that holds it. Nothing for a chart that can't be drawn. Without
+ * `themeColors` it looks as in a new document.
+ */
 export async function chartPicture(
   markup: string,
-  { width, height }: { readonly width: number; readonly height: number },
+  {
+    width,
+    height,
+    themeColors = {},
+  }: { readonly width: number; readonly height: number; readonly themeColors?: Readonly<Record<string, string>> },
 ): Promise<string | undefined> {
+  const themeColor = (name: string) => {
+    const slot = SLOTS[name] ?? name
+    const color = [themeColors[slot], themeColors[name], NEW_THEME_COLORS[slot]].find(isColor)
+    return color?.replace('#', '')
+  }
   try {
     const chart = readRenderChart(parseXmlElement(markup), themeColor)
     const paper = document.createElement('div')

@@ -562,7 +562,7 @@ export function useDeckClipboard(
       const shown = another
         ? []
         : (only?.elements ?? []).filter((one) => !isInheritedProjection(one) && !isEmptyPlace(one))
-      const drawing = officeDrawingOf(numberedElements(shown, numberOf(only?.id)), document.slideSize)
+      const drawing = officeDrawingOf(numberedElements(shown, numberOf(only?.id)), document.slideSize, document.theme)
       const pageOf = ({ id, elements }: PptxSlide) => slideHtml(numberedElements(elements, numberOf(id)), textOf)
       return {
         plainText,
@@ -607,7 +607,7 @@ export function useDeckClipboard(
       (one) =>
         one.type === 'text' && one.paragraphs.every(({ runs }) => runs.length > 0 && runs.every(({ math }) => math)),
     )
-    const drawing = areEquations ? undefined : officeDrawingOf(seen.length ? seen : leaving, document.slideSize)
+    const drawing = areEquations ? undefined : officeDrawingOf(seen.length ? seen : leaving, document.slideSize, theme)
     return {
       plainText,
       html: wrapClipboardHtmlWithToken(html, token),

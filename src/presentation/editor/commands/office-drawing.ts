@@ -47,6 +47,7 @@ import {
   type PptxShapeElement,
   type PptxTableElement,
   type PptxTextElement,
+  type PptxTheme,
   withEnds,
 } from '../../model'
 import {
@@ -476,6 +477,7 @@ function officeChart({ id, name, description, x, y, width, height, chart, chartX
 export function officeDrawingOf(
   elements: readonly PptxElement[],
   { width, height }: { readonly width: number; readonly height: number },
+  theme?: PptxTheme,
 ): OfficeDrawingPayload | undefined {
   if (elements.every(({ type }) => type === 'table')) return undefined
   const parts = legibleTexts(elements).map((element) =>
@@ -488,7 +490,9 @@ export function officeDrawingOf(
     element.type === 'diagram' ? stacked(officeDiagram(element), index) : [],
   )
   const charts = elements.flatMap((element, index) =>
-    element.type === 'chart' ? stacked(officeChart(element), index) : [],
+    element.type === 'chart'
+      ? stacked(officeChart(element), index).map((chart) => ({ ...chart, ...(theme && { themeColors: theme.colors }) }))
+      : [],
   )
   if (!drawn.length && !diagrams.length && !charts.length) return undefined
   return {

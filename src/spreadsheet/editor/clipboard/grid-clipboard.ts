@@ -447,6 +447,8 @@ export function useGridClipboard(
     const shown = own !== undefined && series.length > 0 ? drawnSeries(id) : []
     const written = own && withOwnValues(withFormatsOfCells(own, shown), shown)
     const markup = written && withGroundOfTheme(withoutHiddenSeries(written, shown))
+    const { light1: lt1, dark1: dk1, light2: lt2, dark2: dk2, ...rest } = workbook.snapshot.value.workbook.theme.colors
+    const themeColors = { lt1, dk1, lt2, dk2, ...rest }
     return markup === undefined
       ? undefined
       : {
@@ -454,7 +456,7 @@ export function useGridClipboard(
           version: OFFICE_DRAWING_VERSION,
           source: 'xlsx',
           elements: [],
-          charts: [{ id, name, x: 0, y: 0, width, height, markup }],
+          charts: [{ id, name, x: 0, y: 0, width, height, markup, themeColors }],
         }
   }
 

@@ -25,8 +25,9 @@ export async function withPicturedCharts(drawing: OfficeDrawingPayload): Promise
   if (!charts.some(({ markup }) => isExtendedChart(markup))) return drawing
   const { chartPicture } = await import('@/graphics/charts/view')
   const pictures = await Promise.all(
-    charts.map(async ({ id, name, altText = name ?? '', x, y, width, height, markup }): Promise<DrawingElement[]> => {
-      const src = isExtendedChart(markup) ? await chartPicture(markup, { width, height }) : undefined
+    charts.map(async (chart): Promise<DrawingElement[]> => {
+      const { id, name, altText = name ?? '', x, y, width, height, markup } = chart
+      const src = isExtendedChart(markup) ? await chartPicture(markup, chart) : undefined
       return src === undefined ? [] : [{ id, kind: 'image', x, y, width, height, src, altText }]
     }),
   )

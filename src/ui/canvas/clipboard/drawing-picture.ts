@@ -40,8 +40,9 @@ function withOutline(element: DrawingElement): DrawingElement {
 async function chartImages({ charts = [] }: OfficeDrawingPayload): Promise<DrawingElement[]> {
   if (charts.length === 0) return []
   const { chartPicture } = await import('@/graphics/charts/view')
-  const images = charts.map(async ({ id, x, y, width, height, markup }): Promise<DrawingElement[]> => {
-    const src = await chartPicture(markup, { width, height })
+  const images = charts.map(async (chart): Promise<DrawingElement[]> => {
+    const { id, x, y, width, height } = chart
+    const src = await chartPicture(chart.markup, chart)
     return src === undefined ? [] : [{ id, kind: 'image', x, y, width, height, src }]
   })
   return (await Promise.all(images)).flat()

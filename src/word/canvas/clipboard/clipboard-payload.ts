@@ -48,17 +48,28 @@ export interface CopiedFrom {
   readonly origin?: string
   /** Of drawings that stand on one page. */
   readonly places?: ReadonlyMap<string, Point> | undefined
+  readonly themeColors?: Readonly<Record<string, string>>
 }
+
+/** Charts that may become pictures elsewhere keep their colours. */
+const withTheme = <Drawing extends { readonly charts?: readonly object[] }>(
+  drawing: Drawing,
+  themeColors: CopiedFrom['themeColors'],
+): Drawing =>
+  drawing.charts && themeColors
+    ? { ...drawing, charts: drawing.charts.map((chart) => ({ ...chart, themeColors })) }
+    : drawing
 
 /** What a fragment becomes on the clipboard. `portable` is the fragment with what other editors need of its package. */
 export function buildClipboardPayload(
   fragment: ClipboardFragment,
-  { origin, places }: CopiedFrom = {},
+  { origin, places, themeColors }: CopiedFrom = {},
   portable: ClipboardFragment = fragment,
 ): ClipboardPayload {
   const payload = serializeClipboardFragment(portable, origin)
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
-  const drawing = fragmentAsOfficeDrawing(portable, places) as OfficeDrawingPayload | undefined
+  const alone = fragmentAsOfficeDrawing(portable, places) as OfficeDrawingPayload | undefined
+  const drawing = alone && withTheme(alone, themeColors)
   const among = drawing ? undefined : drawingsAmongText(portable, places)
   const written = withWrittenNotes(withLettersOfStyles(portable))
   const table = fragmentAsOfficeTable(withWrittenNotes(withLettersOfStyles(fragment))) as OfficeTablePayload | undefined
@@ -72,7 +83,7 @@ export function buildClipboardPayload(
       ? [
           {
             mime: TEXT_OBJECTS_MIME_TYPE,
-            payload: serializeOfficeDrawingPayload(among.drawing as OfficeDrawingPayload),
+            payload: serializeOfficeDrawingPayload(withTheme(among.drawing, themeColors) as OfficeDrawingPayload),
           },
         ]
       : []),
@@ -87,7 +98,7 @@ export function buildClipboardPayload(
   return {
     payload,
     token,
-    objects: new Map(among?.parts) as DrawnObjects,
+    objects: new Map(among?.parts.map(([id, part]) => [id, withTheme(part, themeColors)])) as DrawnObjects,
     formats: {
       plainText: rows
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')

@@ -213,7 +213,8 @@ export function keepCopied(
   const illustrated = parts ? withPictureData(portable, parts) : portable
   // Other editors don't let boxes grow with their texts.
   const shown = changeDrawings(illustrated, (drawing) => drawingAsShown(document, drawing))
-  const built = buildClipboardPayload(portable, source, shown)
+  const { themeColors } = document
+  const built = buildClipboardPayload(portable, { ...source, ...(themeColors && { themeColors }) }, shown)
   copied = { built, fragment: whole, pictures, charts }
   return built
 }
