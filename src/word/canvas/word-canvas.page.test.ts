@@ -435,7 +435,7 @@ test('keys take items that a deletion joins for the one that they are shown as',
   await expect.poll(texts).toEqual(['one', 'xtwo', 'threey'])
 })
 
-test('where insertions are hidden, items between new ones keep their numbers', async () => {
+test('where insertions are hidden, items between new ones keep their numbers, and their level of before', async () => {
   const { controller, host } = await mountCanvas(paragraphs('one', 'two', 'three'), { revisionDisplayMode: 'original' })
   const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
   controller.transact([
@@ -444,6 +444,7 @@ test('where insertions are hidden, items between new ones keep their numbers', a
   ])
   controller.execute({ type: 'text.insert', at: { blockId: 'p1', offset: 3 }, text: '\nafter' })
   controller.execute({ type: 'text.insert', at: { blockId: 'p0', offset: 3 }, text: '\nbefore' })
+  controller.execute({ type: 'paragraph.list', blockIds: ['p1'], action: 'demote' })
   const seen = () =>
     [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')].filter((one) => /[a-z]/.test(one.innerText))
   await expect.poll(() => seen().map((one) => one.innerText.replace(/\s/g, ''))).toEqual(['1.one', '2.two', '3.three'])

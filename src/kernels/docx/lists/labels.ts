@@ -13,6 +13,7 @@ import {
   type TableBlock,
   type TextFormat,
   type WordBlock,
+  withPreviousProperties,
   type WordStyle,
 } from '@/word/model'
 
@@ -105,6 +106,11 @@ export class ListCounter {
     return (this.inBoxes ??= new ListCounter(this.sheet))
   }
 
+  /** One that has counted nothing yet. */
+  get anew(): ListCounter {
+    return new ListCounter(this.sheet)
+  }
+
   next({ definition, level: { level } }: ListBinding): readonly (number | undefined)[] {
     const key = definition.abstractId ?? definition.id
     let count = this.counts.get(key)
@@ -164,6 +170,14 @@ export class ListCounter {
   }
 }
 
+/** A paragraph whose change of list or level is tracked, with the label of before: files say only which list it was. */
+function labelPrevious(paragraph: ParagraphBlock, counter: ListCounter): ParagraphBlock {
+  const { propertyRevision } = paragraph
+  if (!propertyRevision || propertyRevision.previousNumbering) return paragraph
+  const previousNumbering = counter.anew.label(withPreviousProperties(paragraph))
+  return previousNumbering ? { ...paragraph, propertyRevision: { ...propertyRevision, previousNumbering } } : paragraph
+}
+
 /** A marker isn't underlined with its paragraph's mark. */
 function withoutUnderline(format: TextFormat | undefined): TextFormat | undefined {
   if (!format || format.underline === undefined) return format
@@ -199,7 +213,7 @@ export function labelList(blocks: readonly WordBlock[], counter: ListCounter): r
 
 function labelParagraph(paragraph: ParagraphBlock, counter: ListCounter): ParagraphBlock {
   const label = counter.label(paragraph)
-  const block = labelBoxes(paragraph, counter)
+  const block = labelPrevious(labelBoxes(paragraph, counter), counter)
   const { numbering, ...rest } = block
   if (!label) return numbering === undefined ? block : rest
   return numbering && isSameLabel(numbering, label) ? block : { ...rest, numbering: label }

@@ -1,4 +1,11 @@
-import type { ParagraphBlock, WordBlock, WordDocument, WordStyle } from '@/word/model'
+import {
+  mapParagraphs,
+  type ParagraphBlock,
+  paragraphForView,
+  type WordBlock,
+  type WordDocument,
+  type WordStyle,
+} from '@/word/model'
 import { isMarkGone, isParagraphHidden } from '@/word/layout'
 
 /** Marker texts by paragraph, counted without the excluded ones; nothing where they can't be had. */
@@ -66,9 +73,12 @@ export function createSeenNumbers(markersOf: () => ListMarkers | undefined) {
   }
 
   function counted(document: WordDocument, view: string): WordDocument {
-    const unseen = unseenItems(document.blocks, document.styles, view)
-    const markers = unseen.length > 0 ? markersOf()?.(document, unseen) : undefined
-    const blocks = markers ? withMarkers(document.blocks, markers) : document.blocks
+    // Lists as they were before their changes.
+    const own = mapParagraphs(document.blocks, (paragraph) => paragraphForView(paragraph, view))
+    const unseen = unseenItems(own, document.styles, view)
+    const isCounted = unseen.length > 0 || own !== document.blocks
+    const markers = isCounted ? markersOf()?.({ ...document, blocks: own }, unseen) : undefined
+    const blocks = markers ? withMarkers(own, markers) : own
     return blocks === document.blocks ? document : { ...document, blocks }
   }
 }
