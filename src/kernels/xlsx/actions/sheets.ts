@@ -94,8 +94,7 @@ export const sheetHandlers: ActionHandlers = {
     source.tables.forEach(({ name }, index) => {
       finish(followOnSheet(context, key, { type: 'renameTable', from: name, to: copy.tables[index]!.name }))
     })
-    const { sheetOrigins } = context.workbook
-    sheetOrigins.set(key, sheetOrigins.get(source.key) ?? source.key)
+    context.workbook.sheetOrigins.set(key, { key: source.key, moves: context.workbook.content.moves })
     context.created.add(`sheet-${key}`)
     return 1
   },

@@ -1,13 +1,7 @@
-import { attributeText, declaredPrefixes, type PackageEditor, repairMissingNamespaceDeclarations } from '@/ooxml'
-import { sheetPrefixText } from '@/spreadsheet/session/model'
+import { declaredPrefixes, type PackageEditor, repairMissingNamespaceDeclarations } from '@/ooxml'
 import { boxesText, sideText } from '../package/damaged-part'
 import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
-import { controlLinks } from './control-links'
-
-interface CopiedSheet {
-  readonly path: string
-  readonly name: string
-}
+import { withLinks } from './control-links'
 
 /** Each drawing for older programs numbers its shapes in a range of its own. */
 const RANGE = 1024
@@ -31,17 +25,23 @@ function firstFreeRange(editor: PackageEditor): number {
 }
 
 /**
- * The form controls of a sheet for its copy, of which so far only the shapes stand there that hide behind them. Gives the
- * text of the copy.
+ * The form controls of a sheet for its copy, of which so far only the shapes stand there that hide behind them. `follow`
+ * tells which cells a link means there. Gives the text of the copy.
  */
-export function copyControls(editor: PackageEditor, from: CopiedSheet, to: CopiedSheet, text: string): string {
-  const source = editor.text(from.path) ?? ''
+export function copyControls(
+  editor: PackageEditor,
+  from: string,
+  to: string,
+  text: string,
+  follow: (link: string) => string,
+): string {
+  const source = editor.text(from) ?? ''
   const root = parseXmlTree(source)
   const holder = root.children.find((node) => holds(node, 'controls'))
-  const boxesPart = editor.relatedPart(from.path, 'vmlDrawing')
-  const drawingPart = editor.relatedPart(from.path, 'drawing')
-  const ownDrawing = editor.relatedPart(to.path, 'drawing')
-  const related = new Map(editor.relationships(from.path).map((one) => [one.id, one]))
+  const boxesPart = editor.relatedPart(from, 'vmlDrawing')
+  const drawingPart = editor.relatedPart(from, 'drawing')
+  const ownDrawing = editor.relatedPart(to, 'drawing')
+  const related = new Map(editor.relationships(from).map((one) => [one.id, one]))
   if (!holder || !boxesPart || !drawingPart || !ownDrawing) return text
   // Programs that stand in a sheet have more parts than can be told here.
   if ([...related.values()].some(({ kind }) => kind === 'control')) return text
@@ -56,36 +56,27 @@ export function copyControls(editor: PackageEditor, from: CopiedSheet, to: Copie
     markup
       .replace(/(_x0000_s)(\d+)/g, (_, start: string, number: string) => start + (numberOf.get(number) ?? number))
       .replace(/(\sshapeId=")(\d+)/g, (_, start: string, number: string) => start + (numberOf.get(number) ?? number))
-  // What a control writes to on its own sheet is on the copy now.
-  const [prefix, ownPrefix] = [from, to].map(({ name }) => attributeText(sheetPrefixText(name)))
-  const linked = (markup: string, kind: keyof typeof controlLinks) =>
-    markup.replace(
-      controlLinks[kind],
-      (_, start: string, link: string) =>
-        start + (link.startsWith(prefix!) ? ownPrefix + link.slice(prefix!.length) : link),
-    )
-
   if (!copyStandIns(editor, drawingPart, ownDrawing, numberOf, renumbered)) return text
   const controls = renumbered(source.slice(holder.start, holder.end)).replace(
     /(\sr:id=")([^"]*)/g,
     (whole, start: string, id: string) => {
       const { kind = '', partPath } = related.get(id) ?? {}
       if (partPath === undefined) return whole
-      if (kind !== 'ctrlProp') return start + editor.relate(to.path, kind, partPath)
+      if (kind !== 'ctrlProp') return start + editor.relate(to, kind, partPath)
       const path = editor.freePath('xl/ctrlProps/ctrlProp%.xml')
-      const content = linked(sideText(editor, partPath) ?? '', 'ctrlProp')
+      const content = withLinks(sideText(editor, partPath) ?? '', 'ctrlProp', follow)
       editor.add({ path, contentType: editor.contentType(partPath), content })
-      return start + editor.relate(to.path, kind, path)
+      return start + editor.relate(to, kind, path)
     },
   )
   const types = boxes.match(/<v:shapetype\b[\s\S]*?<\/v:shapetype>/g) ?? []
-  const own = editor.relatedPart(to.path, 'vmlDrawing')
+  const own = editor.relatedPart(to, 'vmlDrawing')
   const present =
     (own && boxesText(editor, own)) ??
     `<xml${declaredPrefixes('v o')} xmlns:x="urn:schemas-microsoft-com:office:excel"></xml>`
   const added = [
     ...types.filter((type) => !present.includes(/\sid="[^"]*"/.exec(type)?.[0] ?? type)),
-    ...shapes.map((shape) => linked(renumbered(shape!), 'vmlDrawing')),
+    ...shapes.map((shape) => withLinks(renumbered(shape!), 'vmlDrawing', follow)),
   ].join('')
   const end = present.lastIndexOf('</')
   const drawn = present.slice(0, end) + added + present.slice(end)
@@ -95,7 +86,7 @@ export function copyControls(editor: PackageEditor, from: CopiedSheet, to: Copie
     const path = editor.freePath('xl/drawings/vmlDrawing%.vml')
     editor.ensureDefaultType('vml', 'application/vnd.openxmlformats-officedocument.vmlDrawing')
     editor.write(path, drawn)
-    const id = editor.relate(to.path, 'vmlDrawing', path)
+    const id = editor.relate(to, 'vmlDrawing', path)
     named = text.replace(/<drawing\b[^>]*\/>/, `$&<legacyDrawing xmlns:r="${editor.relationshipBase}" r:id="${id}"/>`)
   }
   const cells = named.lastIndexOf('sheetData')

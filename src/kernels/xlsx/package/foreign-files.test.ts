@@ -533,14 +533,19 @@ test('a copied sheet has form controls of its own, which write to its own cells'
     'xl/ctrlProps/ctrlProp1.xml': '<formControlPr objectType="CheckBox" fmlaLink="Sheet1!$B$2"/>',
   })
   const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const insert = (at: string) => change(workbook, { type: 'row.insert', sheet: at, index: 0, count: 1 })
+  insert(sheet)
   change(workbook, { type: 'sheet.duplicate', sheet })
+  insert(sheet)
+  insert(workbook.introduce().model.worksheets[1]!.id)
+  insert(workbook.introduce().model.worksheets[1]!.id)
   const saved = readZip(workbook.save())
   const [number] = /(?<=shapeId=")\d+/.exec(partOf(saved, 'xl/worksheets/sheet2.xml'))!
   expect(number).not.toBe('2')
   expect(partOf(saved, 'xl/drawings/drawing2.xml')).toContain(`id="${number}"`)
   expect(partOf(saved, 'xl/drawings/vmlDrawing2.vml')).toMatch(new RegExp(`id="_x0000_s${number}".*a<br/>b`))
-  expect(partOf(saved, 'xl/ctrlProps/ctrlProp2.xml')).toContain(`fmlaLink="'Sheet1 (2)'!$B$2"`)
-  expect(partOf(saved, 'xl/ctrlProps/ctrlProp1.xml')).toContain('fmlaLink="Sheet1!$B$2"')
+  expect(partOf(saved, 'xl/ctrlProps/ctrlProp2.xml')).toContain(`fmlaLink="'Sheet1 (2)'!$B$5"`)
+  expect(partOf(saved, 'xl/ctrlProps/ctrlProp1.xml')).toContain('fmlaLink="Sheet1!$B$4"')
 })
 
 /** Two controls, the second with a picture of its own. */

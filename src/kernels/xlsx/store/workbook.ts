@@ -92,8 +92,8 @@ export class Workbook {
   readonly filedPivotSources: Map<string, () => PivotSource | undefined>
   /** For copied charts the chart of the file that they began as, by id. */
   readonly chartOrigins: Map<string, string>
-  /** For copied sheets the sheet that they began as, by key. */
-  readonly sheetOrigins: Map<number, number>
+  /** For copied sheets the one that they began as, by key, and which cells had moved until then. */
+  readonly sheetOrigins: Map<number, { readonly key: number; readonly moves: WorkbookContent['moves'] }>
   clock: Clock = { now: 0, localNow: 0, randomSeed: 0 }
 
   private current: WorkbookContent

@@ -1,10 +1,12 @@
 import { type DeflatedPiece, PackageEditor, writeCoreProperties } from '@/ooxml'
 import type { AutoFilter, CellStyle } from '@/spreadsheet/session/model'
 import type { CellPlace, FormulaEngine } from '../../calculation'
+import { followMoves } from '../../cell-moves'
 import {
   hasSameFormulaCells,
   hasSameSource,
   type Sheet,
+  type SheetArea,
   type SheetTable,
   type Workbook,
   type WorkbookContent,
@@ -19,7 +21,7 @@ import { newCacheNames, withSlicerCaches, writeSheetSlicers, writeSlicerCaches }
 import { readChartData } from '../../objects/chart-data'
 import { pivotSourceOf } from '../../pivots/pivot-charts'
 import { moveControls } from '../../objects/control-anchors'
-import { followControlLinks } from '../../objects/control-links'
+import { followControlLinks, linkFollower } from '../../objects/control-links'
 import { copyControls } from '../../objects/copied-controls'
 import { writeDrawing } from '../../objects/drawing-writer'
 import { writeComments } from './comments-writer'
@@ -118,8 +120,8 @@ export class WorkbookWriter {
       const writing = { editor, source: sheetSource, sheet, rowFormats, rows, styles, digitWidth, elements }
       editor.write(sheetSource.path, writeSheetPart(writing))
     }
-    followControlLinks(editor, source.sources, source.content, content)
     this.copyControls(editor, content, paths)
+    followControlLinks(editor, source.sources, source.content, content)
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
       editor.unrelate(source.path, relationship)
@@ -318,17 +320,32 @@ export class WorkbookWriter {
     return writeExternalLinks(editor, path, content.externalLinks, before.externalLinks, ids)
   }
 
-  /** Sheets that were copied have the form controls of the first one. */
-  private copyControls(editor: PackageEditor, { sheets }: WorkbookContent, paths: ReadonlyMap<number, string>): void {
-    const { sources } = this.source
-    for (const { key, name } of sheets) {
-      const origin = sources.has(key) ? undefined : this.workbook.sheetOrigins.get(key)
-      const from = origin === undefined ? undefined : sources.get(origin)
-      const path = paths.get(key)
-      if (!from || !path || !/<(?:[\w.-]+:)?control\b/.test(from.text)) continue
-      const present = sheets.find((sheet) => sheet.key === origin) ?? from.sheet
+  /** Sheets that were copied have the form controls of the first one, which write to the cells that these have become. */
+  private copyControls(editor: PackageEditor, content: WorkbookContent, paths: ReadonlyMap<number, string>): void {
+    const { sources, content: before } = this.source
+    for (const { key } of content.sheets) {
+      /** From the first sheet to this one. */
+      const copies: { readonly from: number; readonly to: number; readonly moves: WorkbookContent['moves'] }[] = []
+      let first = key
+      while (!sources.has(first)) {
+        const origin = this.workbook.sheetOrigins.get(first)
+        if (!origin) break
+        copies.unshift({ from: origin.key, to: first, moves: origin.moves })
+        first = origin.key
+      }
+      const [from, path] = [sources.get(first), paths.get(key)]
+      if (copies.length === 0 || !from || !path || !/<(?:[\w.-]+:)?control\b/.test(from.text)) continue
+      const follow = linkFollower(first, key, before.sheets, content.sheets, (start) => {
+        let [place, moved]: [SheetArea | undefined, WorkbookContent['moves']] = [start, before.moves]
+        for (const copy of copies) {
+          place = place && followMoves(place, moved, copy.moves)
+          if (place?.sheet === copy.from) place = { ...place, sheet: copy.to }
+          moved = copy.moves
+        }
+        return place && followMoves(place, moved, content.moves)
+      })
       const text = editor.text(path)!
-      const next = copyControls(editor, { path: from.path, name: present.name }, { path, name }, text)
+      const next = copyControls(editor, from.path, path, text, follow)
       if (next !== text) editor.write(path, next)
     }
   }
