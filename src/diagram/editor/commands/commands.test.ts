@@ -27,7 +27,7 @@ import { typedMember } from './letters'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { moveAlongSide } from './pages'
 import { addConnectedProcess, quickAddNode, quickAddPosition } from './quick-add'
-import { externalDataActions } from './shape-data'
+import { applyDataGraphic, externalDataActions, shapeWithData } from './shape-data'
 import { takeStep } from './steps'
 import { deeperLaneActions, laneAfter } from '../stage/lanes'
 import { linesToSubprocess, subprocessShapePosition } from './subprocess'
@@ -589,6 +589,19 @@ test('a style colours words that stand on the shape, also later ones, and not th
   const [filled, icon] = run.mock.lastCall![0]
   expect(filled.changes).toMatchObject({ fill: strong!.fill, textFormat: { color: strong!.text } })
   expect(icon.changes).toEqual({ fill: strong!.fill, stroke: strong!.stroke })
+})
+
+test('a data graphic shows the own value of each selected shape that has the field', () => {
+  const run = vi.fn()
+  const minutes = (value: number) => ({
+    Minutes: { name: 'Minutes', label: 'Minutes', type: 'number', value } as const,
+  })
+  const elements = ref([shape(0, 0), ...[5, 9].map((value) => shape(0, 0, 9, 9, { shapeData: minutes(value) }))])
+  const editor = { page: ref(pageOf(elements.value)), isReadOnly: ref(false), selection: { elements }, run }
+  const { Minutes: field } = shapeWithData(editor as unknown as DiagramEditor)!.shapeData!
+  applyDataGraphic(editor as unknown as DiagramEditor, field!, 'bar')
+  const shown = (run.mock.lastCall![0] as { changes: VsdxShape }[]).map(({ changes }) => changes.dataGraphic?.value)
+  expect(shown).toEqual([5, 9])
 })
 
 test('lines hold on to the outline of a shape that becomes another one', () => {

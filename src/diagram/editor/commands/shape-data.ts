@@ -1,6 +1,14 @@
 import { createEditorTaskScope, withEditorTaskAbort } from '@/core/artifacts'
 import { focusWhenThere } from '@/ui/base'
-import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
+import type {
+  ShapeDataField,
+  ShapeDataValue,
+  VsdxAction,
+  VsdxElement,
+  VsdxElementChanges,
+  VsdxPage,
+  VsdxShape,
+} from '../../model'
 import { createVsdxDataBindingActions, dataKeyOf, type DataTable } from '../../session'
 import type { DataProvider, DiagramEditor } from '../editor-context'
 import { textOf, wordedParts } from '../element-text'
@@ -83,23 +91,33 @@ export function removeShapeDataField(editor: DiagramEditor, fieldName: string): 
 export const DATA_GRAPHICS = ['text', 'bar', 'icon', 'color'] as const
 export type DataGraphicKind = (typeof DATA_GRAPHICS)[number]
 
-/** Shows the field beside the shape, or by its colour. */
-export function applyDataGraphic(editor: DiagramEditor, field: ShapeDataField, type: DataGraphicKind): void {
-  const target = targetOf(editor)
-  if (!target) return
-  const { pageId, elementId } = target
-  const dataGraphic = { type, fieldName: field.name, label: field.label, value: field.value }
-  const changes = { dataGraphic, ...(type === 'color' && { fill: dataColor(field.value) }) }
-  editor.run([{ type: 'element.update', pageId, elementId, changes }])
+/** The selected shape whose fields are offered: the first that has any. */
+export const shapeWithData = ({ selection }: DiagramEditor): VsdxShape | undefined => {
+  const shapes = selection.elements.value.filter((one) => one.kind === 'shape')
+  return shapes.find(({ shapeData }) => Object.keys(shapeData ?? {}).length > 0) ?? shapes[0]
 }
 
-export function removeDataGraphic(editor: DiagramEditor): void {
-  const target = targetOf(editor)
-  if (target) {
-    const { pageId, elementId } = target
-    editor.run([{ type: 'element.update', pageId, elementId, changes: { dataGraphic: undefined } }])
-  }
+function changeSelected(editor: DiagramEditor, changesOf: (shape: VsdxShape) => VsdxElementChanges | undefined): void {
+  const pageId = editor.page.value?.id
+  if (editor.isReadOnly.value || pageId === undefined) return
+  const actions = editor.selection.elements.value.flatMap((element): VsdxAction[] => {
+    const changes = element.kind === 'shape' ? changesOf(element) : undefined
+    return changes ? [{ type: 'element.update', pageId, elementId: element.id, changes }] : []
+  })
+  if (actions.length) editor.run(actions)
 }
+
+/** Shows the field beside each selected shape that has it, or by its colour. */
+export const applyDataGraphic = (editor: DiagramEditor, { name }: ShapeDataField, type: DataGraphicKind): void =>
+  changeSelected(editor, ({ shapeData }) => {
+    const field = shapeData?.[name]
+    if (!field) return undefined
+    const dataGraphic = { type, fieldName: name, label: field.label, value: field.value }
+    return { dataGraphic, ...(type === 'color' && { fill: dataColor(field.value) }) }
+  })
+
+export const removeDataGraphic = (editor: DiagramEditor): void =>
+  changeSelected(editor, ({ dataGraphic }) => dataGraphic && { dataGraphic: undefined })
 
 /** Green above 0, red for other numbers, blue for what is no number. */
 export function dataColor(value: ShapeDataValue): string {
