@@ -2,9 +2,10 @@ import { describe, expect, it } from 'vitest'
 import type { ParagraphBlock, WordBlock } from './records/block'
 import type { WordDocument } from './records/document'
 import { collectGeneratedLists } from './generated-list'
+import type { TextFormat } from './records/format'
 import type { InlineNode } from './records/inline'
 import { collectCommentAnchors, orderSelection, reviewSelectionText, selectionText } from './text/selection'
-import { collectTextSpans, formatAtOffset, formatRuns, inlineOffsetOf } from './text/span'
+import { collectTextSpans, formatAtOffset, formatRuns, inlineOffsetOf, lookOfMark } from './text/span'
 import { sliceParagraph, splitInlines } from './text/split'
 import { createParagraph, inlineLength, inlinePlainText, inlineText, paragraphText } from './text/text'
 import { findBlock, locateBlock, paragraphsOf } from './text/walk'
@@ -234,4 +235,20 @@ it('collects the paragraphs of a table of contents and what follows it', () => {
     { ...createParagraph('after', 'Text'), generatedListEnd: 'toc' },
   ]
   expect(collectGeneratedLists(documentOf(blocks))).toMatchObject([{ blockIds: ['t1', 't2'], endBlockId: 'after' }])
+})
+
+it('the number of pasted words looks as they do, but for what only some of them have', () => {
+  const word = (format: TextFormat): InlineNode => ({ id: 'word', type: 'text', text: 'word', format })
+  const link: InlineNode = {
+    id: 'link',
+    type: 'hyperlink',
+    url: '#',
+    children: [word({ fontSizePt: 9, color: 'blue' })],
+  }
+  expect(
+    lookOfMark([word({ fontSizePt: 9, color: 'gray' }), word({ fontSizePt: 9, color: 'red', bold: true })]),
+  ).toEqual({ fontSizePt: 9 })
+  expect(lookOfMark([word({ fontSizePt: 9, color: 'gray' }), link])).toEqual({ fontSizePt: 9, color: 'gray' })
+  expect(lookOfMark([link])).toEqual({ fontSizePt: 9, color: 'blue' })
+  expect(lookOfMark([word({ bold: true })])).toBeUndefined()
 })

@@ -9,6 +9,7 @@ import {
   isEmptyInlines,
   inlineNodeLength,
   isBoxSign,
+  lookOfMark,
   outlineLevelOf,
   type ParagraphBlock,
   paragraphsOf,
@@ -281,7 +282,9 @@ export function richBlocks(
       format: {},
       ...(styleId !== undefined && { styleId }),
     }
-    const made = withFormat(edit, block, format, () => leader.for(format))
+    const mark = lookOfMark(block.children)
+    const marked = mark ? { ...block, __paragraphMarkFormat: mark } : block
+    const made = withFormat(edit, marked, format, () => leader.for(format))
     leader.follow(made, format)
     return made
   })

@@ -4,6 +4,7 @@ import {
   type ClipboardFragment,
   createParagraph,
   type InlineNode,
+  lookOfMark,
   type ParagraphBlock,
   presetBorders,
   type TableBlock,
@@ -43,10 +44,12 @@ function paragraphBlock({ runs, format, styleId, list }: PastedParagraph, isInCe
       ])
     return hyperlink ? [{ id: nextId('link'), type: 'hyperlink', url: hyperlink.url, children: nodes }] : nodes
   })
+  const mark = lookOfMark(children)
   return {
     id: nextId('paragraph'),
     type: 'paragraph',
     children,
+    ...(mark && { __paragraphMarkFormat: mark }),
     format: format ?? {},
     ...(styleId && { styleId }),
     ...(list && { __pastedList: list }),

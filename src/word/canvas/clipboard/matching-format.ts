@@ -4,6 +4,7 @@ import {
   findParagraph,
   formatsInRange,
   type InlineNode,
+  lookOfMark,
   mapNodes,
   mapParagraphs,
   paragraphsOf,
@@ -110,7 +111,7 @@ export function matchingFragment(
     )
   const blocks = mapParagraphs(fragment.blocks, (paragraph) => {
     const { listType, listLevel, leftIndentPt, firstLineIndentPt } = paragraph.format
-    const { styleId: _, ...rest } = paragraph
+    const { styleId: _, __paragraphMarkFormat: _mark, ...rest } = paragraph
     const list = listType && {
       listType,
       ...(listLevel !== undefined && { listLevel }),
@@ -125,8 +126,10 @@ export function matchingFragment(
       }
       return node.type === 'inlineGroup' && asking.has(node.id) ? { ...node, children: inGray(node.children) } : node
     })
+    const mark = lookOfMark(children)
     return {
       ...rest,
+      ...(mark && { __paragraphMarkFormat: mark }),
       ...(destination.styleId !== undefined && { styleId: destination.styleId }),
       format: inCells.has(paragraph.id)
         ? formatInCell(paragraph.format)

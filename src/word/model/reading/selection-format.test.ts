@@ -52,13 +52,13 @@ test('selected text tells its pieces of different sizes', () => {
       format: { fontSizePt: pt },
     })),
   })
-  const blocks = [sized('a', 20, 12), sized('b', 12), sized('c', 8)]
+  const blocks = [sized('a', 20, 12), sized('b', 12, 12), sized('c', 8)]
   const at = (blockId: string, offset: number) => ({ blockId, offset })
   const sizes = selectedFontSizes({ ...document, blocks }, { anchor: at('c', 1), focus: at('a', 2) })
   expect(sizes.map(({ range, pt }) => [range.anchor.blockId, range.anchor.offset, range.focus.offset, pt])).toEqual([
     ['a', 2, 3, 20],
     ['a', 3, 6, 12],
-    ['b', 0, 3, 12],
+    ['b', 0, 6, 12],
     ['c', 0, 1, 8],
   ])
 })

@@ -130,14 +130,22 @@ export function selectedFontSizes(
 ): { range: TextRange; pt: number }[] {
   const projected = styledDocument(document, undefined)
   const { styles } = projected
-  const sizes = (paragraph: ParagraphBlock, from = 0, to = Infinity) =>
-    formatRuns(paragraph.children).flatMap(({ start, end, format }) => {
+  function sizes(paragraph: ParagraphBlock, from = 0, to = Infinity) {
+    const { textFormat } = resolveParagraphFormats(styles, paragraph)
+    const at = (offset: number) => ({ blockId: paragraph.id, offset })
+    const stretches: { range: TextRange; pt: number }[] = []
+    for (const { start, end, format } of formatRuns(paragraph.children)) {
       const [first, last] = [Math.max(start, from), Math.min(end, to)]
-      const { textFormat } = resolveParagraphFormats(styles, paragraph)
       const pt = first < last ? resolveRunTextFormat(styles, format, textFormat).fontSizePt : undefined
-      const at = (offset: number) => ({ blockId: paragraph.id, offset })
-      return pt === undefined ? [] : [{ range: { anchor: at(first), focus: at(last) }, pt }]
-    })
+      if (pt === undefined) continue
+      const before = stretches.at(-1)
+      // Whoever changes all of a paragraph at once changes its number, too.
+      const goesOn = before?.pt === pt && before.range.focus.offset === first
+      const anchor = goesOn ? before.range.anchor : at(first)
+      stretches.splice(goesOn ? -1 : stretches.length, 1, { range: { anchor, focus: at(last) }, pt })
+    }
+    return stretches
+  }
   if (selection.kind === 'table') {
     const table = findTable(projected, selection.anchor.blockId)
     return table ? selectedParagraphs(table, new Set(selection.objectIds)).flatMap((one) => sizes(one)) : []

@@ -47,6 +47,19 @@ export function collectTextSpans(
   return spans
 }
 
+const LOOK_OF_MARK = ['fontFamily', 'fontSizePt', 'color'] as const satisfies readonly (keyof TextFormat)[]
+
+/** What the mark that ends a new paragraph, and with it a number before its text, takes from letters that all look so. */
+export function lookOfMark(nodes: readonly InlineNode[]): TextFormat | undefined {
+  const words = nodes.filter(({ type }) => type === 'text')
+  // Links among them have a colour of their own.
+  const [first = {}, ...others] = collectTextSpans(words.length > 0 ? words : nodes).map(({ format }) => format)
+  const shared = LOOK_OF_MARK.filter(
+    (key) => first[key] !== undefined && others.every((one) => one[key] === first[key]),
+  )
+  return shared.length > 0 ? Object.fromEntries(shared.map((key) => [key, first[key]])) : undefined
+}
+
 const isLink = (node: InlineNode) =>
   node.type === 'hyperlink' || (node.type === 'field' && node.fieldType.toUpperCase() === 'HYPERLINK')
 
