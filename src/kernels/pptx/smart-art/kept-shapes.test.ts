@@ -31,6 +31,17 @@ test('points of a diagram that was saved look as before when one is added, and s
   ])
 })
 
+test('a new point is raised as its sisters are, whose colours differ from one to the next', () => {
+  const bar = (name: string, y: number, fill: string) => ({ ...text(name, y, name), fill })
+  const drawn = [bar('{A}', 0, '#8064A2'), bar('{B}', 40, '#4BACC6')]
+  const threeD = { material: 'plastic' }
+  const stored = drawn.map((one) => ({ ...one, threeD, x: 7 }))
+  const [, added] = withOldLooks([drawn[0]!, bar('{C}', 20, '#6E7CAE'), drawn[1]!], stored, drawn)
+  expect(added).toMatchObject({ threeD, fill: '#8064A2' })
+  // Where only colours differ, it has one of its own.
+  expect(withOldLooks([drawn[0]!, bar('{C}', 20, '#6E7CAE')], drawn, drawn)[1]).toMatchObject({ fill: '#6E7CAE' })
+})
+
 test('texts of a diagram that say the same keep the colour of their own place, and take it on in another one', () => {
   const [white, black, red] = ['#FFFFFF', '#000000', '#C00000'].map((color) => ({ color }))
   const before = [text('{A}', 0, 'Text', white), text('{B}', 40, 'Text', black), text('{C}', 80, 'Hoe', white)]

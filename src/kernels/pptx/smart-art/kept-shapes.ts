@@ -327,11 +327,16 @@ export function withOldLooks(
   const written = new WrittenLines(
     before.flatMap((shape) => (shape.type === 'text' ? withoutColour(shape.paragraphs, usual.get(shape)) : [])),
   )
-  return shapes.map((shape) => {
-    const old = known(shape) ?? alike.get(nameOf(shape)) ?? alike.get(lookOf(shape))
+  const latestOf = new Map<string, PptxElement>()
+  const inOldLook = (shape: PptxElement) => {
+    const sister = latestOf.get(kindOf(shape))
+    const old =
+      known(shape) ??
+      alike.get(nameOf(shape)) ??
+      alike.get(lookOf(shape)) ??
+      (sister && (!isPainted(shape) || isOtherStyle(sister, shape)) ? sister : undefined)
     if (!old) return shape.type === 'text' ? withWritten(shape, [written]) : shape
-    const isPainted = 'fill' in shape || 'fillGradient' in shape
-    const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK), ...themedLook(old) } : shape
+    const painted = isPainted(shape) ? { ...without(shape, LOOK), ...only(old, LOOK), ...themedLook(old) } : shape
     if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
     const letters: PptxRunStyle = old.paragraphs[0]?.runs[0] ?? {}
     const { color, themeRefs } = letters.color ? letters : (old.defaultRunStyle ?? {})
@@ -351,8 +356,24 @@ export function withOldLooks(
     const ownFirst = [new WrittenLines(old.paragraphs), written]
     const paragraphs = painted.paragraphs.map((paragraph) => asWritten(paragraph, ownFirst, look))
     return { ...painted, paragraphs } as PptxElement
+  }
+  return shapes.map((shape) => {
+    const next = inOldLook(shape)
+    latestOf.set(kindOf(shape), next)
+    return next
   })
 }
+
+const isPainted = (shape: PptxElement) => 'fill' in shape || 'fillGradient' in shape
+/** What shapes of one kind share as they are laid out here, whatever colour each has. */
+function kindOf(shape: PptxElement): string {
+  const [line] = shape.type === 'text' ? shape.paragraphs : []
+  const { shapeType } = shape as { readonly shapeType?: string }
+  return JSON.stringify([shape.type, shapeType, isPainted(shape), line?.align, line?.indent !== undefined])
+}
+/** Whether a shape is shaded or raised as only another program does it: colours alone may differ from point to point. */
+const isOtherStyle = (shape: PptxElement, drawn: PptxElement) =>
+  ['fillGradient', 'shadow', 'threeD'].some((field) => field in shape !== field in drawn)
 
 /** The paragraphs without that colour of their letters. */
 const withoutColour = (paragraphs: readonly PptxParagraph[], color: string | undefined): readonly PptxParagraph[] =>
