@@ -730,6 +730,9 @@ export const tableCommands = {
     edit.table(tableId)
     edit.checkBlocks([tableId])
     edit.deleteBlocks([tableId])
+    // What is written or pasted next would go with a table that is only struck.
+    const behind = edit.blocks.find(tableId) && paragraphBehind(edit, tableId)
+    if (behind) edit.select(behind.id, 0)
   },
   'table.row.insert': insertRows,
   'table.row.delete': (edit, { tableId, rowIds }) => deleteRows(edit, tableId, rowIds),
