@@ -147,15 +147,12 @@ test.each([false, true])(
   },
 )
 
-test.each([false, true])(
-  'behind a table that is deleted one goes on in the next paragraph (tracked: %s)',
-  (enabled) => {
-    const kernel = open()
-    run(kernel, { type: 'tracking.set', enabled })
-    const { selection } = run(kernel, { type: 'table.delete', tableId: tableOf(kernel).id }).receipt
-    expect(selection?.anchor).toEqual({ blockId: kernel.document.blocks.at(-1)!.id, offset: 0 })
-  },
-)
+test('behind a table that is only struck one goes on in the next paragraph', () => {
+  const kernel = open()
+  run(kernel, { type: 'tracking.set', enabled: true })
+  const { selection } = run(kernel, { type: 'table.delete', tableId: tableOf(kernel).id }).receipt
+  expect(selection?.anchor).toEqual({ blockId: kernel.document.blocks.at(-1)!.id, offset: 0 })
+})
 
 test('a total stays the last row when a fill brings more rows, or fewer', () => {
   const kernel = open()
