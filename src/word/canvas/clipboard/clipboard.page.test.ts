@@ -147,6 +147,8 @@ test('tables keep their cells, with paragraphs around them', () => {
   // Sheets say how wide the text of a column is, without the margins that cells have in documents.
   const sheet = importClipboardHtmlTable('<table><col width="60"><col style="width:100px"><tr><td>a<td>b</table>')!
   expect(sheet.blocks[1]).toMatchObject({ width: '188.8px', columns: [{ width: '74.4px' }, { width: '114.4px' }] })
+  const mail = importClipboardHtmlTable('<table style="width:100%"><tr><td>a<td>b</table>')!
+  expect(mail.blocks[1]).toMatchObject({ width: '100%' })
   // Tables without lines get some; beside cells with lines the others keep none.
   expect(sheet.blocks[1]).toMatchObject({ borders: { insideV: { style: 'single' } } })
   expect(blocks[1]).toMatchObject({ borders: { insideV: { style: 'none' } } })

@@ -112,6 +112,10 @@ function paddingOf(table: HTMLTableElement): Pick<TableBlock, 'cellPaddingPt'> {
 /** Between the margins of a letter, in pixels. */
 const WIDEST_TABLE = 624
 
+/** Tables of mails are often as wide as the text: "100%". */
+const shareOfText = (table: HTMLTableElement): string | undefined =>
+  /^\d{1,2}(\.\d+)?%$|^100%$/.exec(table.style.width || (table.getAttribute('width') ?? ''))?.[0]
+
 function tableBlock(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].map((row) => ({
     id: nextId('row'),
@@ -124,6 +128,7 @@ function tableBlock(table: HTMLTableElement): TableBlock {
   const columns = [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')].map(givenWidth)
   const whole = columns.reduce((sum, column) => sum + (column.endsWith('px') ? Number.parseFloat(column) : NaN), 0)
   const hasColumns = columns.length === width && !Number.isNaN(whole)
+  const share = hasColumns ? undefined : shareOfText(table)
   const hasLines = rows.some(({ cells }) =>
     cells.some(({ borders }) => SIDES.some((side) => (borders?.[side]?.style ?? 'none') !== 'none')),
   )
@@ -136,6 +141,7 @@ function tableBlock(table: HTMLTableElement): TableBlock {
     ...paddingOf(table),
     // Wider ones fit themselves to the page.
     ...(hasColumns && whole <= WIDEST_TABLE && { width: `${whole}px` }),
+    ...(share && { width: share }),
     // Cells without lines keep none beside those that have some.
     borders: presetBorders(hasLines ? 'none' : 'all'),
   }
