@@ -43,6 +43,8 @@ export type NotePanel = '' | 'settings' | 'colors' | 'more' | 'page' | 'view' | 
 const LONGEST_WRITING = 1000
 /** What stays free around a pasted text, in page points. */
 const PASTE_MARGIN = 24
+/** So long are the lines of words that come to a board, which has no edges, in page points. */
+const PASTED_LINE = 640
 
 /** All that the parts of an open notebook's editor share: its document, tools and view, and what people do with them. */
 export function createNotesEditor(firstName: string, settings: NotesEditorSettings) {
@@ -194,7 +196,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
       const isFree = below > top && below + 3 * PASTE_MARGIN < seen.y + seen.height
       const at = { x: left + PASTE_MARGIN, y: (isFree ? below : top) + PASTE_MARGIN }
       // Pages have no tab stops.
-      texts.open(at, undefined, tools.ink.value.color, words.replaceAll('\t', '   '))
+      texts.open(at, undefined, tools.ink.value.color, words.replaceAll('\t', '   '), PASTED_LINE)
     },
     /** What a new area bookmark holds: the selection, or what is in view. */
     areaToSave: () => elementsBounds(selection.selection.value) ?? canvas.value?.viewBounds(),

@@ -38,14 +38,14 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
   /** That of new texts: the one that was chosen last. */
   let usualSize = 16
 
-  /** `words` are those that a new text begins with. */
-  function open(point: Point, element: TextElement | undefined, color: string, words = '') {
+  /** `words` are those that a new text begins with; on a board, their lines end at `boardRoom`. */
+  function open(point: Point, element: TextElement | undefined, color: string, words = '', boardRoom = Infinity) {
     settle()
     const { value: page } = notebook.page
     if (!page) return
     const { x, y } = point
     const written = element ?? { id: newNotebookId(), x, y, text: '', size: usualSize, color }
-    const room = isInfiniteBoard(page) ? Infinity : roomAt(page, written.x, written.size)
+    const room = isInfiniteBoard(page) ? boardRoom : roomAt(page, written.x, written.size)
     const begun = element ? {} : { start: { x, y } }
     const text = element && room < Infinity ? joinLines(element) : written.text
     const caret = element ? placeIn(text, element.text, letterAt(element, point)) : words.length
@@ -157,7 +157,7 @@ export function useTextEdit(notebook: OpenNotebook, refuseHidden: () => void) {
     const page = before && pageOf(before)
     if (!page || size === undefined) return
     usualSize = size
-    edit.value = { ...before, size, room: isInfiniteBoard(page) ? Infinity : roomAt(page, before.x, size) }
+    edit.value = { ...before, size, room: isInfiniteBoard(page) ? before.room : roomAt(page, before.x, size) }
     // A text that got wider may have to move.
     type(before.text)
   }

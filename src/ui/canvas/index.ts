@@ -43,6 +43,7 @@ export {
 } from './clipboard/event-data'
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { withPicturedCharts } from './clipboard/chart-picture'
+export { copiedPicture } from './clipboard/copied-picture'
 export { type DrawnObjects, offerPictures } from './clipboard/offered-pictures'
 export { useWholeCopy } from './clipboard/whole-copy'
 export { withLostFormats } from './clipboard/written-copy'

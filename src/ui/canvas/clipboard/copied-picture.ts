@@ -1,4 +1,5 @@
-import { hasVectorPictures, readDataTransfer, withDrawnPictures } from '@/ui/canvas'
+import { readDataTransfer } from './event-data'
+import { hasVectorPictures, withDrawnPictures } from './vector-pictures'
 
 const firstPicture = (html: string) => new DOMParser().parseFromString(html, 'text/html').querySelector('img')
 
@@ -7,7 +8,7 @@ async function pictureOf(html: string): Promise<Blob> {
   return (await fetch(firstPicture(drawn.html)!.src)).blob()
 }
 
-/** The picture that was copied, as a file or out of another document, there without words; nothing else goes on pages. */
+/** The picture that was copied, as a file or out of another document, there without words. */
 export function copiedPicture(data: DataTransfer | null): Blob | Promise<Blob> | undefined {
   const { images, html } = readDataTransfer(data)
   if (images[0]) return images[0]
