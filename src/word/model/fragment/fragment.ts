@@ -1,3 +1,4 @@
+import { mathWrittenLine } from '@/text/equations'
 import { blockPlainText, drawingWords, withoutStruckParagraphs } from '../text/text'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
@@ -274,11 +275,23 @@ export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragme
   )
 }
 
+/** The columns stay below each other where a cell goes over several rows. */
+function tableText(table: TableBlock): string {
+  const rows = table.rows.map((): string[] => [])
+  for (const { cell, rowIndex, columnStart } of tableCellGrid(table)) {
+    const row = rows[rowIndex]!
+    while (row.length < columnStart) row.push('')
+    row.push(cell.blocks.map(blockPlainText).join('\n'))
+  }
+  return rows.map((row) => row.join('\t')).join('\n')
+}
+
 /** Programs that take only texts count no lists: several paragraphs come with their numbers and bullets. */
 function linesOf(blocks: readonly WordBlock[], isCutBefore: boolean): readonly string[] {
   const isAlone = blocks.filter((block) => blockPlainText(block).trim()).length < 2
   const numbers: number[] = []
   return blocks.map((block, index) => {
+    if (block.type === 'table') return tableText(block)
     const words = blockPlainText(block)
     if (block.type !== 'paragraph') return words
     const { numbering, format } = block
@@ -296,11 +309,16 @@ const plainTextOf = (blocks: readonly WordBlock[], isCutBefore = false) =>
   linesOf(withCommonSigns(withoutStruckParagraphs(blocks)), isCutBefore).join('\n')
 
 /** Lines and plain shapes are named only where nothing else was copied. */
-export function fragmentPlainText({ blocks, isCutBefore }: ClipboardFragment): string {
+export function fragmentPlainText({ blocks: given, isCutBefore }: ClipboardFragment): string {
+  const textNode = ({ id }: InlineNode, text: string): InlineNode => ({ id, type: 'text', text, format: {} })
+  // Equations are lines that people can read.
+  const blocks = mapInlineNodes(given, (node) =>
+    node.type === 'math' && node.ast ? textNode(node, mathWrittenLine(node.ast)) : node,
+  )
   const isSilent = (node: InlineNode) =>
     node.type === 'inlineDrawing' && !node.altText && drawingWords(node).length === 0
   const text = plainTextOf(
-    mapInlineNodes(blocks, (node) => (isSilent(node) ? { id: node.id, type: 'text', text: '', format: {} } : node)),
+    mapInlineNodes(blocks, (node) => (isSilent(node) ? textNode(node, '') : node)),
     isCutBefore,
   )
   return text.trim() ? text : plainTextOf(blocks)

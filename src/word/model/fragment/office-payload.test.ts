@@ -165,6 +165,18 @@ test('programs without lists get the numbers and bullets of several paragraphs',
   expect(fragmentPlainText(fragment(lines[0]!))).toBe('Rent')
 })
 
+test('plain text has equations that people can read, and columns that stay below each other', () => {
+  const ast = parseMathLinear({ text: 'r^2', syntax: 'latex' }).root
+  const area = { id: 'm', type: 'math', ast, textFallback: 'r^{2}' } as InlineNode
+  const cell = (words: string, more: object = {}) => ({ id: words, blocks: [paragraph(text(words))], ...more })
+  const rows = [[cell('17:30', { rowSpan: 2 }), cell('Band')], [cell('Bar')]].map((cells, id) => ({
+    id: `${id}`,
+    cells,
+  }))
+  const copied = fragment(paragraph(area), { id: 't', type: 'table', rows } as unknown as WordBlock)
+  expect(fragmentPlainText(copied)).toBe('r²\n17:30\tBand\n\tBar')
+})
+
 test('plain text names no lines that stand among words', () => {
   const line = { id: 'd', type: 'inlineDrawing', elements: [{ kind: 'connector' }] } as unknown as InlineNode
   expect(fragmentPlainText(fragment(paragraph(line, text('a'), line)))).toBe('a')
