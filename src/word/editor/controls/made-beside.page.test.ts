@@ -87,3 +87,13 @@ test('each selected cell gets a control and a check box of its own', async () =>
   await choose('Check box')
   await expect.poll(held).toEqual(['☐Boat', '☐Raft', '☐', '☐'])
 })
+
+test('each selected line gets a check box of its own, however it was selected', async () => {
+  const line = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const editor = await openEditor(`${line('Boat')}<w:p/>${line('Raft')}`)
+  await userEvent.dragAndDrop(page.getByText('Raft').first(), page.getByText('Boat').first())
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Content control', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Check box', exact: true }).click()
+  await expect.poll(() => editor.getDocument().blocks.map(blockPlainText)).toEqual(['☐Boat', '', '☐Raft'])
+})

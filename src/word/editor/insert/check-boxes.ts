@@ -8,10 +8,12 @@ import {
   findParagraph,
   hasLockedContents,
   type InlineControl,
+  isEmptyInlines,
   paragraphsOf,
   type WordDocument,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import { selectionParagraphs } from '../formatting/paragraph-formatting'
 import { isCollapsed } from '../formatting/text-formatting'
 
 export type CheckBoxKind = InlineControl['kind']
@@ -48,7 +50,7 @@ export const CHECK_BOX_SYMBOLS: Readonly<Record<'checked' | 'unchecked', readonl
 
 /** Boxes that can be ticked: in forms, as content controls, or plain symbols. */
 export interface DocxCheckBoxes {
-  /** At the beginning of the selection, or of each selected cell. */
+  /** At the beginning of the selection, or of each selected cell or line. */
   insertCheckBox(kind?: CheckBoxKind): void
   /** All in the selected text, else the one that was pressed. */
   checkBoxesFor(event: MouseEvent): readonly InlineControl[]
@@ -111,13 +113,13 @@ export function useDocxCheckBoxes(
       if (!selection || editor.readonlySurface.value || ((selection.kind ?? 'text') !== 'text' && !isInCells)) return
       const { anchor, focus } = selection
       const { blockId, offset } = anchor.blockId === focus.blockId && focus.offset < anchor.offset ? focus : anchor
-      const places = isInCells
-        ? editor.selectedCells.value.flatMap(({ cell }) =>
-            paragraphsOf(cell)
-              .slice(0, 1)
-              .map(({ id }) => ({ blockId: id, offset: 0 })),
-          )
-        : [{ blockId, offset }]
+      const isOneLine = !isInCells && anchor.blockId === focus.blockId
+      const all = isInCells
+        ? editor.selectedCells.value.flatMap(({ cell }) => paragraphsOf(cell).slice(0, 1))
+        : selectionParagraphs(target.snapshot.value.document, selection)
+      const written = isInCells ? [] : all.filter(({ children }) => !isEmptyInlines(children))
+      const lines = written.length > 0 ? written : all
+      const places = isOneLine ? [{ blockId, offset }] : lines.map(({ id }) => ({ blockId: id, offset: 0 }))
       target.applyChanges(places.map((at): DocxCommand => ({ type: 'checkBox.insert', at, kind })))
     },
     checkBoxesFor(event) {
