@@ -267,6 +267,12 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['an entry in a list that is sorted', [sort('A1:A4')], [set('A2', { value: 'x' })], 'd,c,x,a'],
   ['a row that is deleted from a list that is sorted', [sort('A1:A4')], [rows('delete', 1)], 'd,c,a'],
   ['rows that are deleted from a list that is sorted', [sort('A1:A3')], [rows('delete', 2, 2)], 'b,a'],
+  [
+    'a row that both have deleted, one of them from the sorted list',
+    [rows('delete', 0), rows('delete', 2)],
+    [sort('A1:A4'), rows('delete', 0)],
+    'c,b',
+  ],
   ['a list that is sorted beside an entry', [set('A2', { value: 'x' })], [sort('A1:A4')], 'x,d,c,a'],
   [
     'two rows deleted one by one, of which the second has got an entry',

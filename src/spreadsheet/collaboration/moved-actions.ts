@@ -387,10 +387,16 @@ function movedDeletion(
     const found = follow({ sheetId: sheet, range: formatRangeAddress({ start: at, end: at }) }, { isSorted })
     return found && parseRangeAddress(found.range).start
   }
+  const rowNow = (row: number) => {
+    const found = follow({ sheetId: sheet, range: `${row + 1}:${row + 1}` }, { isSorted: 'rows' })
+    return found && parseRangeAddress(found.range).start.row
+  }
   const places = (filledColumns.get(action) ?? []).map((columns, offset) => {
     const cells = columns.flatMap((column) => placeOf(index + offset, column, true) ?? [])
     const unsorted = placeOf(index + offset, 0, false)?.row
-    const [row = unsorted, ...others] = new Set(cells.map((cell) => cell.row))
+    // With all that stood in it, the row itself may be gone: something else can have been sorted into its place.
+    const whole = columns.length > 0 && cells.length === 0 ? rowNow(index + offset) : unsorted
+    const [row = whole, ...others] = new Set(cells.map((cell) => cell.row))
     const isSorted = row !== unsorted || others.length > 0
     return { row: others.length > 0 ? undefined : row, isSorted, columns: cells.map(({ column }) => column) }
   })
@@ -952,7 +958,8 @@ export function movedActions(
     // How rows and cells looked that are gone, beside others that are still there.
     if (!next && actions.length > 1 && ONLY_LOOKS.test(action.type)) continue
     if (!next || (isShifted && next !== action)) return undefined
-    if (deletedTexts.has(action)) deletedTexts.set(next, deletedTexts.get(action)!)
+    const texts = deletedTexts.get(action)
+    if (texts) for (const one of [next].flat()) deletedTexts.set(one, texts)
     if (freeColumns.has(action)) freeColumns.set(next as SpreadsheetAction, freeColumns.get(action)!)
     moved.push(...([next].flat() as SpreadsheetAction[]))
   }
