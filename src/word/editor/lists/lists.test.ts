@@ -33,6 +33,20 @@ test.each([
   expect(changed).toMatchObject([{ type: 'paragraph.list', blockIds: expected }])
 })
 
+test.each([
+  ['between others stay as they are', ['one', '', 'two', ''], ['p0', 'p2']],
+  ['alone are numbered', ['', ''], ['p0', 'p1']],
+])('blank lines that are selected %s', (_, texts, expected) => {
+  const blocks = texts.map((text, index) => createParagraph(`p${index}`, text))
+  const changed: DocxCommand[] = []
+  useDocxLists({
+    snapshot: ref({ document: { ...createBlankDocument('Contract'), blocks }, selection: null }),
+    selectedParagraphIds: () => blocks.map(({ id }) => id),
+    applyChange: (command: DocxCommand) => changed.push(command),
+  } as never).applyListDefinition(numberingPresets().find(({ kind }) => kind === 'numbering')!)
+  expect(changed).toMatchObject([{ type: 'paragraph.list', blockIds: expected }])
+})
+
 test('a list button goes on with the list right above, whatever was used elsewhere', () => {
   const preset = numberingPresets().find(({ kind }) => kind === 'multilevel')!
   const [above, next] = ['above', 'next'].map((id) => createParagraph(id, id)) as [ParagraphBlock, ParagraphBlock]

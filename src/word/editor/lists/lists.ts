@@ -3,6 +3,7 @@ import {
   type DocxCommand,
   findParagraph,
   headingLevelOf,
+  isEmptyInlines,
   type NumberingDefinition,
   type ParagraphBlock,
   paragraphsOf,
@@ -44,6 +45,9 @@ const MOST_RECENT = 3
 /** Files hold lists that show nothing, such as that of headings without numbers. Nobody chooses them. */
 const showsMarks = ({ levels: [first] }: NumberingDefinition) => first?.format !== 'none' || !!first.levelText?.trim()
 
+/** Whether a paragraph among others gets a number with them. */
+const isListed = ({ listId, children }: ParagraphBlock) => listId !== undefined || !isEmptyInlines(children)
+
 const listIdOf = (paragraph: ParagraphBlock | undefined) => paragraph?.listId ?? paragraph?.numbering?.id
 
 export function useDocxLists(
@@ -62,7 +66,11 @@ export function useDocxLists(
   const availableListDefinitions = computed(() => [...definitions.value.filter(showsMarks), ...presets.value])
   const activeParagraph = computed(() => {
     const { document, selection } = editor.snapshot.value
-    return selection && selection.kind !== 'object' ? findParagraph(document, selection.anchor.blockId) : undefined
+    if (!selection || selection.kind === 'object') return undefined
+    const { anchor, focus } = selection
+    const paragraph = findParagraph(document, anchor.blockId)
+    const isMeant = anchor.blockId === focus.blockId || (paragraph && isListed(paragraph))
+    return isMeant ? paragraph : findParagraph(document, chosenParagraphs()[0] ?? '')
   })
   const activeListDefinition = computed(() => {
     const id = listIdOf(activeParagraph.value)
@@ -81,7 +89,17 @@ export function useDocxLists(
     recentListIds.value = { ...recentListIds.value, [kind]: ids }
   }
 
-  function changeList(action: ListAction, blockIds = editor.selectedParagraphIds()) {
+  /** Lines that are blank between those of a selection get no numbers, unless it has no others. */
+  function chosenParagraphs(): readonly string[] {
+    const blockIds = editor.selectedParagraphIds()
+    const { document, selection } = editor.snapshot.value
+    if (blockIds.length < 2 || selection?.kind === 'table') return blockIds
+    const chosen = new Set(blockIds)
+    const written = paragraphsOf(document).flatMap((one) => (chosen.has(one.id) && isListed(one) ? [one.id] : []))
+    return written.length > 0 ? written : blockIds
+  }
+
+  function changeList(action: ListAction, blockIds = chosenParagraphs()) {
     if (!blockIds.length) return false
     return editor.applyChange({ type: 'paragraph.list', blockIds, ...action }) !== undefined
   }
@@ -91,7 +109,7 @@ export function useDocxLists(
    * that look otherwise would begin anew behind the paragraph. Bullets for a numbered item are for that alone.
    */
   function paragraphsFor({ kind }: NumberingDefinition): readonly string[] {
-    const blockIds = editor.selectedParagraphIds()
+    const blockIds = chosenParagraphs()
     const { document } = editor.snapshot.value
     const listId = findParagraph(document, blockIds[0] ?? '')?.listId
     const isMeant = kind === 'multilevel' || definitions.value.find(({ id }) => id === listId)?.kind === kind
@@ -146,7 +164,7 @@ export function useDocxLists(
       const { style: _, ...level } = given
       return level.level === 0 ? { ...level, start: 1 } : level
     })
-    const [first] = editor.selectedParagraphIds()
+    const [first] = chosenParagraphs()
     if (!changeList({ action: 'apply', definition: { ...definition, levels: own }, startAt: 1 })) return
     const id = listIdOf(findParagraph(editor.snapshot.value.document, first!))
     if (id !== undefined) remember(definition.kind, id)
