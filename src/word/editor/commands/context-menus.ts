@@ -11,7 +11,7 @@ import { paragraphPlacesAround } from '../selection/paragraph-places'
 import { pressedInlines } from '../selection/pressed-inlines'
 import { useDocxTables } from '../tables/tables'
 import { textTargetOf } from '../writing/text-target'
-import { takesText, type WordCommand, type WordCondition } from './conditions'
+import { takesText, typedIn, type WordCommand, type WordCondition } from './conditions'
 import { WORD_COMMANDS as ALL } from './index'
 import { isInList, listCommands } from './lists'
 import { tableInsertions } from './table'
@@ -381,8 +381,9 @@ export function headerItems(
   return [...textRegionItems(editor, event), ...(first ? [{ ...first, separatorBefore: true }, ...others] : [])]
 }
 
+/** A picture that hangs on an item isn't one. */
 function listSections(editor: DocxEditorController): readonly Section[] {
-  if (isInList(editor) !== true) return []
+  if (typedIn(editor).selection?.kind === 'object' || isInList(editor) !== true) return []
   const { 'format.designList': design, ...others } = listCommands
   return [Object.values(others), [design]]
 }
