@@ -523,6 +523,27 @@ test('one types on behind letters that got a link, and nothing typed there is in
   await expect.poll(() => runs().map((run) => run.text)).toEqual(['A Ha', 'rven', 'or'])
 })
 
+test('letters that were replaced are selected again once that is undone, and done again the caret is behind the new ones', async () => {
+  const { text, runs } = await open()
+  const words = () =>
+    runs()
+      .map((run) => run.text)
+      .join('')
+  await text.click()
+  await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight}{Shift>}{ArrowRight}{ArrowRight}{/Shift}x')
+  await expect.poll(words).toBe('Haxour')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(words).toBe('Harbour')
+  await userEvent.keyboard('{Control>}y{/Control}')
+  await expect.poll(words).toBe('Haxour')
+  await userEvent.keyboard('y')
+  await expect.poll(words).toBe('Haxyour')
+  await userEvent.keyboard('{Control>}zz{/Control}')
+  await expect.poll(words).toBe('Harbour')
+  await userEvent.keyboard('lv')
+  await expect.poll(words).toBe('Halvour')
+})
+
 test('a link that somebody changes stays on its words while an application writes before them', async () => {
   const { wrapper, text, runs } = await open()
   const [slide] = wrapper.vm.getDocument()!.slides

@@ -109,6 +109,8 @@ export interface TextEditing {
 /** Whoever pauses for so long begins a step of its own to undo, in milliseconds. */
 export const STEP_PAUSE = 700
 
+const MOST_OVERWRITTEN = 50
+
 const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
 
 export interface Stretch {
@@ -173,6 +175,8 @@ export function useTextEditing(
   let isTypedOver = false
   /** Where the caret goes once the text is drawn anew. */
   let wanted: TextRange | undefined
+  /** Whole texts in which selected letters were replaced or deleted last: undone, they are selected again. */
+  let overwritten: readonly { readonly text: string; readonly range: TextRange }[] = []
   let listening = new AbortController()
   /** What the deck and the host have of the text. */
   let live: LiveText<TextPlace> | undefined
@@ -298,12 +302,21 @@ export function useTextEditing(
     }
   }
 
+  function noteOverwritten(selected: TextRange) {
+    if (isCollapsed(selected)) return
+    overwritten = [
+      { text: wholeText(readParagraphs(host!)), range: selected },
+      ...overwritten.slice(0, MOST_OVERWRITTEN),
+    ]
+  }
+
   /** Whatever changes paragraphs goes through the deck at once, so that bullets and numbers are right. */
   function replace(stretch: TextRange, given: string | MarkedText, goesOn = false) {
     if (!host) return
     const marked = typeof given === 'string' ? { text: given, marks: [] } : given
     // Together with this, what was typed elsewhere in the text might be taken for more than that.
     flush()
+    noteOverwritten(stretch)
     const { paragraphs: texts, end } = replaceStretch(readParagraphs(host), stretch, marked.text)
     const styles = markedRanges(marked, stretch.from).flatMap(({ ranges, fields }) =>
       ranges.length ? [styleAction(place.value!, ranges, fields)] : [],
@@ -408,6 +421,7 @@ export function useTextEditing(
     if (isNew || !copy || !host) {
       copy = nextCopy
       host = nextHost
+      overwritten = []
       host.contentEditable = 'true'
       host.dataset.editorEditing = 'true'
       host.spellcheck = false
@@ -444,7 +458,12 @@ export function useTextEditing(
       // Taken before the nodes go: the page's selection goes with them.
       const selected = selectedRange(host) ?? range.value
       const texts = readParagraphs(host)
-      const caret = wanted ?? (selected && movedRange(selected, texts, live!.base, now, isOwn))
+      const isStep = isOwn && live!.base !== now
+      const again = isStep ? overwritten.find(({ text }) => text === now)?.range : undefined
+      const moved = selected && movedRange(selected, texts, live!.base, now, isOwn)
+      // Done again, what took their place has the caret behind it.
+      const isRedone = isStep && overwritten.some(({ text }) => text === live!.base)
+      const caret = wanted ?? again ?? (moved && isRedone ? { from: moved.to, to: moved.to } : moved)
       // A look chosen for the next letters stays with a caret that others have moved.
       if (range.value && !isOwn && live!.base !== now) range.value = movedRange(range.value, texts, live!.base, now)
       const hadFocus = document.activeElement === host
@@ -598,6 +617,7 @@ export function useTextEditing(
     const { inputType } = event
     isTypedOver = inputType === 'insertText' && !isCollapsed(now)
     if (/^(?:format|history)/.test(inputType)) return event.preventDefault()
+    noteOverwritten(now)
     if (inputType === 'insertParagraph' && isLinked(nextStyle.value)) nextStyle.value = {}
     else if (/^insert(?:Text|CompositionText)$/.test(inputType) && !isCollapsed(now)) {
       nextStyle.value = { ...linkTypedOver(now), ...nextStyle.value }
