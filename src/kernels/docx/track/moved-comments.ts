@@ -11,6 +11,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { cutText } from '../edit/inline-edit'
+import { unwrapNodes } from '../edit/inline-nodes'
 
 /** By letters of a paragraph, struck ones included. */
 interface Stretch {
@@ -33,7 +34,8 @@ const partsOf = (node: InlineNode) => (node.type === 'field' ? undefined : child
 function changedStretches(
   { id: blockId, children }: ParagraphBlock,
   goes: (change: RevisionNode) => boolean,
-  noteOther: (commentId: string) => void,
+  /** Hears of the places of comments, and of those that are about words which stay. */
+  note: (commentId: string, hasWords: boolean) => void,
 ): readonly ChangedStretch[] {
   const stretches: (Omit<ChangedStretch, 'comments'> & { readonly comments: Map<string, Stretch> })[] = []
   let at = 0
@@ -43,13 +45,14 @@ function changedStretches(
       if (inner) {
         const isChange = node.type === 'revision' && node.changeType !== 'format' && state !== 'goes'
         const about = node.type === 'commentAnchor' ? [...comments, node.commentId] : comments
+        if (node.type === 'commentAnchor') note(node.commentId, false)
         visit(inner, about, isChange ? (goes(node) ? 'goes' : 'stays') : state)
         continue
       }
       const text = inlineText([node])
       const from = at
       at += text.length
-      if (state !== 'goes') comments.forEach(noteOther)
+      if (state !== 'goes') for (const id of comments) note(id, true)
       if (!state) continue
       const last = stretches.at(-1)
       const continues = last?.to === from && last.goes === (state === 'goes')
@@ -96,28 +99,56 @@ const keyOf = ({ author, createdAt, text }: CommentReply) => JSON.stringify([aut
 export function keepMovedComments(edit: DocumentEdit, goes: (change: RevisionNode) => boolean): void {
   const comments = edit.get('comments')
   if (comments.length === 0) return
-  const others = new Set<string>()
-  const stretches = paragraphsOf(edit.document).flatMap((one) => changedStretches(one, goes, (id) => others.add(id)))
+  const staying = new Set<string>()
+  const places = new Map<string, Set<string>>()
+  const stretches = paragraphsOf(edit.document).flatMap((paragraph) =>
+    changedStretches(paragraph, goes, (id, hasWords) => {
+      places.set(id, (places.get(id) ?? new Set()).add(paragraph.id))
+      if (hasWords) staying.add(id)
+    }),
+  )
   const going = stretches.filter((one) => one.goes)
-  const isLost = ({ id }: WordComment) => !others.has(id) && going.some((one) => one.comments.has(id))
-  for (const comment of comments.filter(isLost)) {
-    const twin = comments.find((one) => others.has(one.id) && keyOf(one) === keyOf(comment))
-    if (twin) addReplies(edit, twin.id, comment)
-    else move(edit, comment.id, going, stretches)
+  for (const comment of comments) {
+    const blockIds = places.get(comment.id)
+    if (!blockIds || staying.has(comment.id)) continue
+    const twin = comments.find((one) => staying.has(one.id) && keyOf(one) === keyOf(comment))
+    if (!twin) {
+      if (going.some((one) => one.comments.has(comment.id))) move(edit, comment.id, going, stretches)
+      continue
+    }
+    edit.set(
+      'comments',
+      edit.get('comments').map((thread) => (thread.id === twin.id ? joined(thread, comment) : thread)),
+    )
+    edit.affected.add(twin.id)
+    // A comment on deleted words stays at their place, but this one has gone with them.
+    remove(edit, comment.id, blockIds)
   }
 }
 
-function addReplies(edit: DocumentEdit, id: string, { replies = [] }: WordComment): void {
-  const withReplies = (thread: WordComment): WordComment => {
-    const known = new Set(thread.replies?.map(keyOf))
-    const missing = replies.filter((reply) => !known.has(keyOf(reply)))
-    return missing.length > 0 ? { ...thread, replies: [...(thread.replies ?? []), ...missing] } : thread
+/** The thread of a copy with what was said and decided in the other one, and what hosts know that by. */
+function joined(thread: WordComment, { replies = [], resolved, externalId }: WordComment): WordComment {
+  const known = new Set(thread.replies?.map(keyOf))
+  const missing = replies.filter((reply) => !known.has(keyOf(reply)))
+  return {
+    ...thread,
+    ...(missing.length > 0 && { replies: [...(thread.replies ?? []), ...missing] }),
+    ...(resolved && { resolved }),
+    ...(externalId !== undefined && thread.externalId === undefined && { externalId }),
+  }
+}
+
+function remove(edit: DocumentEdit, commentId: string, blockIds: ReadonlySet<string>): void {
+  for (const id of blockIds) {
+    const paragraph = edit.paragraph(id)
+    const isPlace = (node: InlineNode) => node.type === 'commentAnchor' && node.commentId === commentId
+    edit.setContent(paragraph, unwrapNodes(paragraph.children, isPlace))
   }
   edit.set(
     'comments',
-    edit.get('comments').map((thread) => (thread.id === id ? withReplies(thread) : thread)),
+    edit.get('comments').filter(({ id }) => id !== commentId),
   )
-  edit.affected.add(id)
+  edit.affected.add(commentId)
 }
 
 function move(

@@ -153,6 +153,22 @@ test.each<[way: string, make: (kernel: WordKernel) => readonly DocxCommand[], ac
   expect(decide('revision.reject')).toEqual(['One two', 'three: Clause: why?', 'four'])
 })
 
+test('a comment goes along with words that are moved out of their paragraph, and leaves nothing there', () => {
+  const kernel = openDocument(start)
+  run(kernel, [
+    { type: 'comment.add', range: range(kernel, 0, 4, 0, 7), text: 'why?' },
+    { type: 'tracking.set', enabled: true },
+  ])
+  const words = range(kernel, 0, 3, 0, 7)
+  const fragment = captureClipboardFragment(kernel.document, words)!
+  run(kernel, moveDraggedText(kernel.document, words, fragment, at(kernel, 1, 5))!)
+  expect(kernel.document.comments).toHaveLength(2)
+  run(kernel, { type: 'revision.accept' })
+  const places = [...collectCommentAnchors(kernel.document.blocks).values()]
+  expect(places.map((one) => selectionText(kernel.document, one.range))).toEqual(['two'])
+  expect(kernel.document.comments).toHaveLength(1)
+})
+
 test.each(['revision.accept', 'revision.reject'] as const)(
   'what is said of a clause after it was moved stays with it: %s',
   (type) => {
