@@ -141,17 +141,18 @@ test('the sign of a new list looks as it does after opening', () => {
   expect(lookOf(reopened(kernel))).toMatchObject(lookOf(kernel)!)
 })
 
-test('an item keeps its number when its new look is refused after opening', () => {
+test.each<[name: string, change: (blockIds: string[]) => DocxCommand]>([
+  ['look', (blockIds) => ({ type: 'paragraph.format', blockIds, format: { alignment: 'center' } })],
+  ['level', (blockIds) => ({ type: 'paragraph.list', blockIds, action: 'demote' })],
+])('an item has its number again when its new %s is refused after opening', (_name, change) => {
   const made = openDocument(body('One', 'two'))
   const definition = numberingPresets().find(({ kind }) => kind === 'multilevel')!
-  const center = { type: 'paragraph.format', blockIds: [ids(made)[1]!], format: { alignment: 'center' } } as const
   run(made, { type: 'paragraph.list', blockIds: ids(made), action: 'apply', definition })
-  run(made, center, { intents: [{ tracked: true }] })
+  expect(markers(made)).toEqual(['1.', '2.'])
+  run(made, change([ids(made)[1]!]), { intents: [{ tracked: true }] })
   const kernel = reopened(made)
-  const before = markers(kernel)
   run(kernel, { type: 'revision.reject', revisionIds: kernel.document.revisions.map(({ id }) => id) })
-  expect(before).toEqual(['1.', '2.'])
-  expect(markers(kernel)).toEqual(before)
+  expect(markers(kernel)).toEqual(['1.', '2.'])
 })
 
 test('items that change places are numbered in their new order, as whoever opens the file sees them', () => {

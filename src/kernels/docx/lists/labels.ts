@@ -174,7 +174,11 @@ export class ListCounter {
 function labelPrevious(paragraph: ParagraphBlock, counter: ListCounter): ParagraphBlock {
   const { propertyRevision } = paragraph
   if (!propertyRevision || propertyRevision.previousNumbering) return paragraph
-  const previousNumbering = counter.anew.label(withPreviousProperties(paragraph))
+  const before = withPreviousProperties(paragraph)
+  const listOf = ({ listId, listLevel = 0, styleId }: ParagraphBlock) => [listId, listLevel, styleId].join()
+  // Its number is that of today, which a new count doesn't know.
+  if (listOf(before) === listOf(paragraph)) return paragraph
+  const previousNumbering = counter.anew.label(before)
   return previousNumbering ? { ...paragraph, propertyRevision: { ...propertyRevision, previousNumbering } } : paragraph
 }
 
