@@ -123,6 +123,9 @@ export interface ClipboardController {
 
 const plain = (text: string) => text.replace(/\r\n?/g, '\n').replace(/[\0\uFFFC]/g, '')
 
+/** What is longer is a text. */
+const LONGEST_FORMULA = 500
+
 /** Drawings and dialogs inside the pages have a clipboard of their own. */
 const isElsewhere = () => document.activeElement?.closest('[data-ui-drawing-canvas], input, textarea, select') !== null
 
@@ -293,6 +296,15 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     return text ? { kind: 'text', ...text } : selection
   }
 
+  /** A formula that was written elsewhere goes on in the equation that is open. Answers whether there was one. */
+  function pastesIntoEquation({ clipboardData }: ClipboardEvent): boolean {
+    const text = plain(clipboardData?.getData('text/plain') ?? '').trim()
+    if (!props.equationCaret || isReadonly() || !text || text.length > LONGEST_FORMULA || text.includes('\n'))
+      return false
+    emit('mathEdit', props.equationCaret.mathId, { type: 'insert', text })
+    return true
+  }
+
   async function paste(event: ClipboardEvent): Promise<void> {
     const { clipboardData: data } = event
     const { document, selection: chosen } = props
@@ -446,6 +458,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     async onPaste(event) {
       if (event.defaultPrevented || isElsewhere()) return
       event.preventDefault()
+      if (pastesIntoEquation(event)) return
       // Pictures may have to be drawn first: what is typed or pressed meanwhile comes after them.
       const giveHands = typeof window === 'undefined' ? undefined : holdHands()
       try {

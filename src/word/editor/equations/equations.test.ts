@@ -47,3 +47,18 @@ test('selected words become the equation, as if they had been typed in it', () =
   expect([(insertion as { at: object }).at, serializeMathLinear(root)]).toEqual([place(5), 'v=s/t'])
   expect(root.children.at(-1)!.kind).toBe('fraction')
 })
+
+test('a pasted formula is built up in the open equation', () => {
+  const math: EquationNode = { id: 'm', type: 'math', textFallback: '', ast: createMathRoot([]) }
+  const document = { ...createBlankDocument('Report'), blocks: [{ ...createParagraph('p'), children: [math] }] }
+  const changed: DocxCommand[] = []
+  const { handleMathEdit } = useDocxEquations({
+    snapshot: ref({ document, selection: null }),
+    props: {},
+    readonlySurface: ref(false),
+    applyChange: (command: DocxCommand) => void changed.push(command),
+  } as never)
+  handleMathEdit('m', { type: 'insert', text: 'x+s/t' })
+  const root = { children: expect.arrayContaining([expect.objectContaining({ kind: 'fraction' })]) }
+  expect(changed).toMatchObject([{ type: 'math.edit', mathId: 'm', operations: [{ type: 'replace', root }] }])
+})

@@ -278,16 +278,23 @@ export function useDocxEquations(
   }
 }
 
+/** Signs come in one by one, as if they had been typed. */
+function typedInto(edit: MathEdit, text: string): MathEdit {
+  let next = edit
+  for (const sign of text) next = editOf(next.root, next.caret, { type: 'insert', text: sign })
+  return finishTypedMath(next.root, next.caret)
+}
+
 function typedEquation(text: string): MathEdit {
-  let edit: MathEdit = { root: createMathRoot([]), caret: { slot: [], at: 0 } }
-  for (const sign of text.trim()) edit = editOf(edit.root, edit.caret, { type: 'insert', text: sign })
-  return text ? finishTypedMath(edit.root, edit.caret) : edit
+  const empty: MathEdit = { root: createMathRoot([]), caret: { slot: [], at: 0 } }
+  return text ? typedInto(empty, text.trim()) : empty
 }
 
 function editOf(tree: MathAst, caret: MathCaret, operation: MathOperation): MathEdit {
   if (operation.type === 'backspace') return deleteMathBackward(tree, caret)
   if (operation.type !== 'insert') return deleteMathForward(tree, caret)
   const { text } = operation
+  if ([...text].length > 1) return typedInto({ root: tree, caret }, text)
   if (isMathOperatorKey(text)) return applyMathOperatorKey(tree, caret, text)
   if (text === ' ') return finishTypedMath(tree, caret)
   return insertMathText(tree, caret, text)
