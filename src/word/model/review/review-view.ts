@@ -30,10 +30,19 @@ export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBloc
 
 const before = new WeakMap<ParagraphBlock, ParagraphBlock>()
 
+/** Files don't say which number an item had. Where it was in the same list, it is that of today. */
+function previousLook(paragraph: ParagraphBlock): ParagraphBlock {
+  const previous = withPreviousProperties(paragraph)
+  const { numbering } = paragraph
+  const listOf = ({ listId, listLevel = 0, styleId }: ParagraphBlock) => [listId, listLevel, styleId].join()
+  const isSameItem = !previous.numbering && numbering && listOf(previous) === listOf(paragraph)
+  return isSameItem ? { ...previous, numbering } : previous
+}
+
 /** A paragraph with the properties that a view shows, mostly the same object: "original" shows those before a change. */
 export function paragraphForView(paragraph: ParagraphBlock, view: string): ParagraphBlock {
   if (view !== 'original' || !paragraph.propertyRevision) return paragraph
-  const known = before.get(paragraph) ?? withPreviousProperties(paragraph)
+  const known = before.get(paragraph) ?? previousLook(paragraph)
   before.set(paragraph, known)
   return known
 }
