@@ -483,6 +483,19 @@ export function useStageGestures(
     }
   }
 
+  /** A free end where the line runs straight, if that is only a few pixels away. */
+  function levelledEnd(
+    end: ConnectorEnd,
+    drawn: ReadonlyMap<string, VsdxElement>,
+    lineId: string,
+    which: 'from' | 'to',
+    { altKey }: PointerEvent,
+  ): ConnectorEnd | undefined {
+    if (altKey || !view.snapAndGlue.value) return undefined
+    const { x, y } = kinksIn(drawn, new Map([[lineId, which]]), stage.zoom.value)
+    return x || y ? { ...end, x: end.x + (x?.way ?? 0), y: end.y + (y?.way ?? 0) } : undefined
+  }
+
   function reconnect(event: PointerEvent, connector: VsdxConnector, which: 'from' | 'to') {
     const start = { x: connector.x, y: connector.y }
     const end = { x: connector.x + connector.width, y: connector.y + connector.height }
@@ -490,19 +503,24 @@ export function useStageGestures(
     const { id: pageId } = current()
     const planWith = reaching([connector.id])
     let action: VsdxAction | undefined
+    const lead = (found: ConnectorEnd) => {
+      const [from, to] = which === 'from' ? [found, fixed] : [fixed, found]
+      const box = { x: from.x, y: from.y, width: to.x - from.x, height: to.y - from.y }
+      action = {
+        type: 'element.update',
+        pageId,
+        elementId: connector.id,
+        // The old bends lead to the old place.
+        changes: { ...box, ...glueChanges(which, found), routePoints: undefined },
+      }
+      return planWith(found.element)([action])
+    }
     begin(event, {
       move(point, now) {
         const found = findEnd(fixed, point, now)
-        const [from, to] = which === 'from' ? [found, fixed] : [fixed, found]
-        const box = { x: from.x, y: from.y, width: to.x - from.x, height: to.y - from.y }
-        action = {
-          type: 'element.update',
-          pageId,
-          elementId: connector.id,
-          // The old bends lead to the old place.
-          changes: { ...box, ...glueChanges(which, found), routePoints: undefined },
-        }
-        changes.value = planWith(found.element)([action])
+        const plain = lead(found)
+        const levelled = found.element ? undefined : levelledEnd(found, plain, connector.id, which, now)
+        changes.value = levelled ? lead(levelled) : plain
       },
       end: () => void (action && commit([action], lastShown())),
       click: tappedEnd,
@@ -523,14 +541,23 @@ export function useStageGestures(
       [`${name}ConnectionSite`]: site,
       [`${name}ConnectionPosition`]: position,
     })
+    const draw = (first: ConnectorEnd, end: ConnectorEnd) => {
+      const box = { x: first.x, y: first.y, width: end.x - first.x, height: end.y - first.y }
+      drawn = { ...box, ...glue('from', first), ...glue('to', end), fromMemberId: first.member?.id, isLine }
+      const element = dressedLine(editor, connectorFromGesture(drawnPage, drawn, identity))
+      return planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
+    }
     begin(event, {
       move(point, now) {
         const end = findEnd(start, point, now)
         const first = facing(start, end)
-        const box = { x: first.x, y: first.y, width: end.x - first.x, height: end.y - first.y }
-        drawn = { ...box, ...glue('from', first), ...glue('to', end), fromMemberId: first.member?.id, isLine }
-        const element = dressedLine(editor, connectorFromGesture(drawnPage, drawn, identity))
-        changes.value = planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
+        const plain = draw(first, end)
+        const [to, from] = [
+          end.element ? undefined : levelledEnd(end, plain, identity.id, 'to', now),
+          first.element ? undefined : levelledEnd(first, plain, identity.id, 'from', now),
+        ]
+        // Between two places of the page a line runs as it was drawn.
+        changes.value = !first.element === !end.element || !(to ?? from) ? plain : draw(from ?? first, to ?? end)
       },
       end() {
         if (drawn && Math.hypot(drawn.width, drawn.height) >= 4) addConnectorFromGesture(editor, drawn)
