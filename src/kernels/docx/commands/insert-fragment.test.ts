@@ -25,6 +25,8 @@ import {
   textGround,
   type TextRange,
   walkInlineNodes,
+  type DocxCommand,
+  type WordPosition,
 } from '@/word/model'
 import { readZip } from '@/ooxml'
 import { body, ids, openDocument, run, texts } from '../document.fixture'
@@ -317,6 +319,28 @@ test('an item pasted among those of another list is one of them', () => {
   run(kernel, { type: 'fragment.insert', at: { blockId: all[4]!, offset: 0 }, fragment })
   const numbers = paragraphsOf(kernel.document).map((one) => one.numbering?.marker ?? '-')
   expect(numbers).toEqual(['1.', '2.', '-', '1.', '2.', '3.'])
+})
+
+const pastedItems = [0, 0, 1, 0].map((level) => ({ kind: 'bullet', level }))
+
+test.each<(at: WordPosition) => DocxCommand>([
+  (at) => {
+    const items = pastedItems.map((list, index) => ({ ...createParagraph(`p${index}`, 'new'), __pastedList: list }))
+    return { type: 'fragment.insert', at, fragment: { version: 1, blocks: items } }
+  },
+  (at) => {
+    const paragraphs = pastedItems.map((list) => ({ runs: [{ text: 'new' }], list }))
+    return { type: 'text.insertRich', at, paragraphs }
+  },
+])('items of a page that come into the words of an item count on with it', (paste) => {
+  const item = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${text('item')}</w:p>`
+  const level = (at: number) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%${at + 1}."/></w:lvl>`
+  const numbering = `<w:abstractNum w:abstractNumId="1">${level(0)}${level(1)}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>`
+  const kernel = openDocument({ body: body(item, item), numbering })
+  run(kernel, paste({ blockId: ids(kernel)[0]!, offset: 2 }))
+  const numbers = paragraphsOf(kernel.document).map((one) => one.numbering?.marker ?? '-')
+  expect(numbers).toEqual(['1.', '2.', '1.', '3.', '4.'])
 })
 
 test('a copied paragraph has a note of its own', () => {

@@ -34,7 +34,7 @@ import { withDiagramDrawing } from './diagrams'
 import { insertPiece, partTables } from './insert-blocks'
 import { asOwnTable, insertCells, movedBetween } from './insert-cells'
 import { keepLinkStyle } from './links'
-import { numberUnusedStyles, withListsAnew, withPastedLists } from './lists'
+import { copiedLevel, numberUnusedStyles, withItemsJoined, withListsAnew, withPastedLists } from './lists'
 
 const nothing = {
   styles: [],
@@ -73,7 +73,13 @@ export function insertFragment(edit: DocumentEdit, { at, fragment: given }: Docx
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
   )
-  const adopted = withPastedLists(edit, withListFields(edit, fragment.isPart ? drawn.map(wordsOf) : drawn))
+  const brought = fragment.isPart ? drawn.map(wordsOf) : drawn
+  // Where nothing was left out, they are the same.
+  const levels = brought.length === fragment.blocks.length ? fragment.blocks.map(copiedLevel) : []
+  const isFromElsewhere = !isOwn || fragment.blocks.some((block) => '__pastedList' in block)
+  const items = brought.map((block, index) => ({ block, level: levels[index] }))
+  const joined = isFromElsewhere && !part ? withItemsJoined(edit, items, at.blockId) : undefined
+  const adopted = withPastedLists(edit, withListFields(edit, joined ?? brought))
   const blocks = isOwn && !part ? withListsAnew(edit, adopted, at.blockId) : adopted
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))

@@ -7,6 +7,7 @@ import {
   type FormatRun,
   formatRuns,
   headingLevelOf,
+  isEmptyInlines,
   type NumberingDefinition,
   type NumberingLevel,
   type ParagraphBlock,
@@ -310,6 +311,42 @@ function withMarkerLikeText(paragraph: ParagraphBlock): ParagraphBlock {
 /** A paragraph that was pasted with the look of its list elsewhere. */
 type PastedParagraph = ParagraphBlock & { readonly __pastedList?: GivenList }
 
+/** An item of a list elsewhere, with how far in it stood there. */
+interface CopiedItem<Block> {
+  readonly block: Block
+  readonly level: number | undefined
+  readonly isNumbered?: boolean | undefined
+}
+
+/**
+ * Items of a list from elsewhere that come into the words of an item, `blockId`: the first and last take its mark, so the
+ * others do, too. In an empty item they go on with its list if both have numbers, or both bullets. Nothing at any other
+ * place, and where some are no items, which have no level.
+ */
+export function withItemsJoined<Block extends WordBlock>(
+  edit: DocumentEdit,
+  items: readonly CopiedItem<Block>[],
+  blockId: string,
+): Block[] | undefined {
+  const item = edit.paragraph(blockId)
+  const around = bindingOf(edit, item)
+  if (!around || headingLevelOf(edit.document, item) !== undefined) return undefined
+  const isAlike = ({ isNumbered }: CopiedItem<Block>) => isNumbered === (around.level.format !== 'bullet')
+  const isJoined = !isEmptyInlines(item.children) || items.every(isAlike)
+  if (!isJoined || items.some(({ level }) => level === undefined)) return undefined
+  const deeper = around.level.level - items[0]!.level!
+  return items.map(({ block, level }) => {
+    const { __pastedList: _, ...paragraph } = block as PastedParagraph
+    return bindToList(edit, paragraph, around.definition.id, level! + deeper) as WordBlock as Block
+  })
+}
+
+/** How far in an item of a list stood where it was copied. */
+export function copiedLevel(block: WordBlock): number | undefined {
+  const { __pastedList: list, listId, listLevel = 0 } = block as PastedParagraph
+  return list ? levelOf(list) : listId === undefined ? undefined : listLevel
+}
+
 /** Pasted blocks with lists of this document, and without styles that it doesn't have. */
 export function withPastedLists(edit: DocumentEdit, blocks: readonly WordBlock[]): WordBlock[] {
   const styles = new Set(edit.get('styles').map(({ id }) => id))
@@ -333,7 +370,7 @@ export function withPastedLists(edit: DocumentEdit, blocks: readonly WordBlock[]
   return adopt(blocks)
 }
 
-const levelOf = ({ level = 0 }: GivenList): number => Math.max(0, Math.min(8, Math.floor(Number(level)) || 0))
+export const levelOf = ({ level = 0 }: GivenList): number => Math.max(0, Math.min(8, Math.floor(Number(level)) || 0))
 
 function givenLevel(level: NumberingLevel, given: GivenList | undefined): NumberingLevel {
   if (!given) return level

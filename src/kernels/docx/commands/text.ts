@@ -35,7 +35,7 @@ import { deleteRange, removeBreak, removeCarried } from './delete-range'
 import type { CommandFamily } from './family'
 import { adoptProperties, insertContent } from './insert-blocks'
 import { insertFragment } from './insert-fragment'
-import { blockAbove, type GivenList, withGivenLists } from './lists'
+import { blockAbove, type GivenList, levelOf, withGivenLists, withItemsJoined } from './lists'
 import { keepLinkStyle } from './links'
 import { listLeader, withFormat } from './paragraphs'
 
@@ -252,6 +252,8 @@ export function richBlocks(
   paragraphs: readonly RichInsertParagraph[],
   base: TextFormat | ((index: number) => TextFormat),
   above?: WordBlock,
+  /** Whose words they come into. */
+  inside?: ParagraphBlock,
 ): ParagraphBlock[] {
   const leader = listLeader(above)
   const blocks = paragraphs.map(({ runs, format = {}, styleId }, index) => {
@@ -289,10 +291,13 @@ export function richBlocks(
     return made
   })
   if (!paragraphs.some((one) => one.list)) return blocks
-  return withGivenLists(
-    edit,
-    blocks.map((block, index) => ({ block, list: paragraphs[index]!.list as GivenList | undefined })),
-  )
+  const items = blocks.map((block, index) => ({ block, list: paragraphs[index]!.list as GivenList | undefined }))
+  const levels = items.map(({ block, list }) => ({
+    block,
+    level: list && levelOf(list),
+    isNumbered: list?.kind === 'numbering',
+  }))
+  return (inside && withItemsJoined(edit, levels, inside.id)) ?? withGivenLists(edit, items)
 }
 
 /**
@@ -329,7 +334,7 @@ export const textCommands = {
       (index > 0 || length === 0 || (at.offset === 0 && paragraphs.length > 1)) &&
       (index < paragraphs.length - 1 || at.offset >= length)
     const baseOf = (index: number) => (isStyled(index) ? { ...(language !== undefined && { language }) } : base)
-    const blocks = withStyleAround(edit, target, richBlocks(edit, paragraphs, baseOf, above))
+    const blocks = withStyleAround(edit, target, richBlocks(edit, paragraphs, baseOf, above, target))
     keepLinkStyle(edit, blocks)
     insertContent(edit, at, blocks)
     // An empty line that ends the others has the style that it names, too.
