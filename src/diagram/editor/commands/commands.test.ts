@@ -591,6 +591,15 @@ test('a style colours words that stand on the shape, also later ones, and not th
   expect(icon.changes).toEqual({ fill: strong!.fill, stroke: strong!.stroke })
 })
 
+test('lanes that are selected with their steps stay lanes when these get another outline', () => {
+  const run = vi.fn()
+  const [lane, step] = [shape(0, 0, 400, 100, { shapeType: 'crossFunctionalSwimlane' }), shape(50, 20)]
+  const selection = { elements: ref([lane, step]) }
+  const page = ref(pageOf([lane, step]))
+  changeShape({ page, selection, isReadOnly: ref(false), run } as unknown as DiagramEditor, 'rect', 'Rectangle')
+  expect(run.mock.lastCall![0].map((one: { elementId: string }) => one.elementId)).toEqual([step.id])
+})
+
 test('a data graphic shows the own value of each selected shape that has the field', () => {
   const run = vi.fn()
   const minutes = (value: number) => ({

@@ -13,7 +13,9 @@ import type {
 import {
   changesWithin,
   isBareGroup,
+  isDivider,
   isList,
+  isSwimlane,
   isTextBeside,
   parsePathData,
   type Point,
@@ -219,9 +221,9 @@ function marginsAs(shape: VsdxShape, shapeType: string): VsdxElementChanges | un
   return isOwn ? { textMargins: presetTextMargins(shapeType) } : undefined
 }
 
-/** Another outline of a bare group would not be seen. */
+/** Another outline of a bare group would not be seen. Lanes and phases, which are often selected with steps, are none. */
 export const hasOutline = (element: VsdxElement): element is VsdxShape =>
-  element.kind === 'shape' && !isBareGroup(element)
+  element.kind === 'shape' && !isBareGroup(element) && !isSwimlane(element) && !isDivider(element)
 
 /**
  * Connection points of shapes that get another outline, and the lines that hold on to them. `outline` lies in a box of 100
