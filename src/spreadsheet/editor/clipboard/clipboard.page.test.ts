@@ -117,6 +117,8 @@ test('letters look as the page says around them, and equations stay in their lin
     [{ value: 'b c', style: { horizontalAlignment: 'right' } }],
   ])
   expect(JSON.stringify(cells)).not.toContain('"size"')
+  const sized = readSpreadsheetHtmlTable('<table><tr><td style="font-size:13.3333px">of 10 points</td></tr></table>')!
+  expect(sized.cells).toMatchObject([[{ style: { font: { size: 10 } } }]])
   const labelled = readSpreadsheetHtmlTable('<table><tr><td><b>Lake</b><div>from the north</div></td></tr></table>')!
   expect(labelled.cells).toMatchObject([[{ value: 'Lake\nfrom the north' }]])
   const nested = readSpreadsheetHtmlTable(

@@ -334,7 +334,9 @@ function fontOf(element: Element, around: CellFont): CellFont {
   const { nodeName } = element
   const { style } = element as HTMLElement
   const is = (...names: readonly string[]) => names.includes(nodeName)
-  const size = /^([\d.]+)(px|pt)?/.exec(style?.fontSize ?? '')
+  const [, size, unit] = /^([\d.]+)(px|pt)?/.exec(style?.fontSize ?? '') ?? []
+  // Browsers copy 10 points as 13.3333 pixels.
+  const points = size && Math.round(Number(size) * (unit === 'px' ? 0.75 : 1) * 10) / 10
   const family = (style?.fontFamily || (is('FONT') && element.getAttribute('face')) || '').split(',')[0]!
   const weight = style?.fontWeight ?? ''
   const decoration = `${style?.textDecorationLine ?? ''} ${style?.textDecoration ?? ''}`
@@ -344,7 +346,7 @@ function fontOf(element: Element, around: CellFont): CellFont {
   return {
     ...around,
     ...present({
-      size: size ? Math.min(LARGEST_FONT, Number(size[1]) * (size[2] === 'px' ? 0.75 : 1)) : undefined,
+      size: points ? Math.min(LARGEST_FONT, points) : undefined,
       family: family.replaceAll(/["']/g, '').trim() || undefined,
       bold: isBold || (weight && around.bold ? false : undefined),
       italic: is('I', 'EM') || /italic|oblique/.test(style?.fontStyle ?? '') || undefined,
