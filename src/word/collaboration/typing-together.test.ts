@@ -718,6 +718,22 @@ test.each<[string, Deed, Deed, readonly string[]]>([
   }
 })
 
+test('lines that were moved go back to their place, also when somebody formats them at that moment', async () => {
+  const { service, ann, bob } = await writeTogether('Bus ', 'am1 ', '', 'Car ')
+  moves([1, 0], [3, 0], [0, 4])(ann!.controller)
+  await service.settle(ann!, bob!)
+  service.disconnect('ann')
+  const range = { anchor: placeIn(bob!.controller, [0, 0]), focus: placeIn(bob!.controller, [3, 4]) }
+  bob!.controller.execute({ type: 'text.format', range, format: { bold: true } })
+  for (let times = 0; times < 2; times++) ann!.controller.undo()
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(['Bus ', 'am1 ', '', 'Car '])
+  }
+})
+
 test.each([
   ['behind a table stays in its cell', 3, ['Bus ', '', 'Tram', '']],
   ['in a table is told to whoever wrote it', 2, ['Bus ', '', '']],

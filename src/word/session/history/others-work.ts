@@ -51,6 +51,14 @@ function paragraphAfterStep(
   return { ...outer, children }
 }
 
+/** Whether two paragraphs differ in their looks only. */
+function saysTheSame(one: WordBlock, other: WordBlock): boolean {
+  if (one.type !== 'paragraph' || other.type !== 'paragraph') return false
+  const keyOf = pieceKeys()
+  const wordsOf = ({ children }: Paragraph) => piecesOf(children).map((piece) => piece.letter ?? keyOf(piece))
+  return wordsOf(one).join() === wordsOf(other).join()
+}
+
 /**
  * The same for a paragraph that a step parts, into itself and others `behind` it: words that somebody has written in it
  * since stay beside those where they stand.
@@ -63,7 +71,12 @@ function partsAfterStep(
   newId: NewId,
 ): readonly Paragraph[] | undefined {
   const frame = (paragraph: Paragraph): Paragraph => ({ ...paragraph, children: [] })
-  const outer = stepped(frame(target), frame(opposite), frame(current))
+  // Where the last one had given the joined paragraph its look, it takes along what others have made of that.
+  const [last, joined] = [behind.at(-1)!, frame(opposite)]
+  const isOfLast = isSame({ ...frame(last), id: joined.id }, joined)
+  const own = stepped(frame(target), joined, frame(current))
+  const outer = own ?? (isOfLast ? frame(target) : undefined)
+  const others = own ? behind : [...behind.slice(0, -1), { ...current, id: last.id, children: last.children }]
   const keyOf = pieceKeys()
   const [from, now] = [opposite, current].map(({ children }) => piecesOf(children))
   // Nothing stands for the end of a paragraph.
@@ -79,7 +92,7 @@ function partsAfterStep(
     else lines.push([])
   }
   const used = new Set<string>()
-  return [outer, ...behind].map((paragraph, index) => {
+  return [outer, ...others].map((paragraph, index) => {
     // An empty paragraph may still say how its next letter looks.
     const line = lines[index]!
     return line.length > 0 ? { ...paragraph, children: joinedPieces(line, newId, used) } : paragraph
@@ -401,9 +414,15 @@ export function withOthersWork(
     for (const part of parts) targets.set(part!.id, part!)
     opposites.set(block.id, present)
   }
+  // What a step takes away goes in whatever look others have given it.
+  const left = new Set(target.blocks.map(({ id }) => id))
+  for (const block of opposite.blocks) {
+    const present = left.has(block.id) ? undefined : now.get(block.id)
+    if (present && present !== block && saysTheSame(block, present)) opposites.set(block.id, present)
+  }
   const lists = listsAfterStep(target, opposite, current)
   const changed = Object.keys(lists) as (keyof WordDocument)[]
-  if (targets.size === 0 && changed.length === 0) return [target, opposite]
+  if (opposites.size === 0 && changed.length === 0) return [target, opposite]
   const present = Object.fromEntries(changed.map((key) => [key, current[key]]))
   const exchange = (document: WordDocument, by: ReadonlyMap<string, WordBlock>) =>
     withPlaces({ ...document, blocks: document.blocks.map((block) => by.get(block.id) ?? block) }, current)
