@@ -40,6 +40,12 @@ test('paragraphs keep their alignment, and what follows a picture in the middle 
   ])
 })
 
+test('empty lines of mails are empty', () => {
+  expect(readPastedHtml('<p>Dear Ann,</p><p><o:p>&nbsp;</o:p></p><p>we\u00A0need</p>').text).toBe(
+    'Dear Ann,\n\nwe\u00A0need',
+  )
+})
+
 test('equations stand in the text, pictures beside it', () => {
   const dot = 'data:image/png;base64,AA=='
   const html = `<p>a</p><p>So <span data-vornhall-equation="\\frac{1}{2}">1/2</span> is</p><p><img src="${dot}" width="20" height="10"><img src="https://a.test/"></p>`

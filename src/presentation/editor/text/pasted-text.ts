@@ -260,6 +260,12 @@ export function readPastedHtml(
   const visit = (parent: Node, look: Look, isPlain: boolean, align?: Alignment) => {
     for (const node of parent.childNodes) {
       if (node instanceof Text) {
+        // Mails hold their empty lines open by a blank, which would have a bullet.
+        const line = node.data.includes('\u00A0') ? node.parentElement?.closest(BLOCKS) : undefined
+        if (line?.textContent.trim() === '') {
+          if (!text.endsWith('\v')) text += '\v'
+          continue
+        }
         const isAtStart = text === '' || '\n\v '.includes(text.at(-1)!)
         const words = isPlain ? node.data.replaceAll('\r\n', '\n') : node.data.replaceAll(/[\t\n\r ]+/g, ' ')
         const shown = isAtStart && !isPlain ? words.replace(/^ /, '') : words
