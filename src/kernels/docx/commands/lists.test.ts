@@ -155,6 +155,18 @@ test.each<[name: string, change: (blockIds: string[]) => DocxCommand]>([
   expect(markers(kernel)).toEqual(['1.', '2.'])
 })
 
+test('an item whose new look is refused counts those that came before it meanwhile', () => {
+  const kernel = openDocument(body('One', 'three'))
+  const definition = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  run(kernel, { type: 'paragraph.list', blockIds: ids(kernel), action: 'apply', definition })
+  run(kernel, { type: 'tracking.set', enabled: true })
+  run(kernel, { type: 'paragraph.format', blockIds: ids(kernel).slice(1), format: { alignment: 'center' } })
+  const revisionIds = kernel.document.revisions.map(({ id }) => id)
+  run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 3 }, text: '\ntwo' })
+  run(kernel, { type: 'revision.reject', revisionIds })
+  expect(markers(kernel)).toEqual(['1.', '2.', '3.'])
+})
+
 test('items that change places are numbered in their new order, as whoever opens the file sees them', () => {
   const kernel = openDocument(body('One', 'two', 'three', 'plain'))
   const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!

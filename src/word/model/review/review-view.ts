@@ -1,4 +1,4 @@
-import type { ParagraphBlock } from '../records/block'
+import type { ParagraphBlock, ParagraphPropertyRevision } from '../records/block'
 import type { InlineNode, RevisionNode } from '../records/inline'
 
 /** What a tracked change shows: "final" and "all" leave out deletions, "original" shows what stood there before. */
@@ -9,10 +9,22 @@ export function revisionChildrenForView(node: RevisionNode, view: string): reado
   return node.changeType === 'format' && node.previousChildren?.length ? node.previousChildren : node.children
 }
 
-/** A paragraph whose pending change of properties is taken back. */
+const listOf = ({ listId, listLevel = 0, styleId, format }: ParagraphBlock): string =>
+  [listId, listLevel, styleId, format.listType, format.listLevel].join()
+
+/**
+ * A paragraph whose pending change of properties is taken back. Its number is that of today where it stays the same item:
+ * others may have come before it since.
+ */
 export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBlock {
-  const { propertyRevision: change, ...settled } = paragraph
-  if (!change) return paragraph
+  const { propertyRevision, numbering } = paragraph
+  if (!propertyRevision) return paragraph
+  const previous = previousState(paragraph, propertyRevision)
+  return numbering && listOf(previous) === listOf(paragraph) ? { ...previous, numbering } : previous
+}
+
+function previousState(paragraph: ParagraphBlock, change: ParagraphPropertyRevision): ParagraphBlock {
+  const { propertyRevision: ________, ...settled } = paragraph
   const { styleId: _, listId: __, listLevel: ___, numbering: ____, outlineLevel: _____, ...others } = settled
   const { lineHeightRule: ______, __paragraphBorders: _______, ...plain } = others
   return {
@@ -30,19 +42,10 @@ export function withPreviousProperties(paragraph: ParagraphBlock): ParagraphBloc
 
 const before = new WeakMap<ParagraphBlock, ParagraphBlock>()
 
-/** Files don't say which number an item had. Where it was in the same list, it is that of today. */
-function previousLook(paragraph: ParagraphBlock): ParagraphBlock {
-  const previous = withPreviousProperties(paragraph)
-  const { numbering } = paragraph
-  const listOf = ({ listId, listLevel = 0, styleId }: ParagraphBlock) => [listId, listLevel, styleId].join()
-  const isSameItem = !previous.numbering && numbering && listOf(previous) === listOf(paragraph)
-  return isSameItem ? { ...previous, numbering } : previous
-}
-
 /** A paragraph with the properties that a view shows, mostly the same object: "original" shows those before a change. */
 export function paragraphForView(paragraph: ParagraphBlock, view: string): ParagraphBlock {
   if (view !== 'original' || !paragraph.propertyRevision) return paragraph
-  const known = before.get(paragraph) ?? previousLook(paragraph)
+  const known = before.get(paragraph) ?? withPreviousProperties(paragraph)
   before.set(paragraph, known)
   return known
 }
