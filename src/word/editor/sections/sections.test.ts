@@ -65,12 +65,16 @@ test.each<[name: string, offset: number, expected: string[]]>([
   expect(paragraphsOf(controller.getSnapshot().document).map(shown)).toEqual(expected)
 })
 
-test('a page break before an item of a list leaves none without words', async () => {
+test.each<['page' | 'column', number | undefined]>([
+  ['page', undefined],
+  ['column', 1],
+])('a %s break before an item of a list leaves none without words, nor a gap above it', async (breakType, pt) => {
   const controller = await openTexts(['One', 'Two'])
   const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
   controller.execute({ type: 'paragraph.list', blockIds: ['p1', 'p2'], action: 'apply', definition })
-  controller.transact(pageBreakAt(controller.getSnapshot().document, at('p2', 0), 'page'))
+  controller.transact(pageBreakAt(controller.getSnapshot().document, at('p2', 0), breakType))
   const { document, selection } = controller.getSnapshot()
+  expect(paragraphsOf(document)[1]!.lineHeightRule?.pt).toBe(pt)
   expect(paragraphsOf(document).map((one) => [blockPlainText(one).trim(), isListItem(one)])).toEqual([
     ['One', true],
     ['', false],

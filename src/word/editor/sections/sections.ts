@@ -124,6 +124,8 @@ function columnBreakAt(paragraph: ParagraphBlock, at: WordPosition): DocxCommand
   ]
 }
 
+const HARDLY_SEEN = { spaceBeforePt: 0, spaceAfterPt: 0, lineHeightRule: { rule: 'exact', pt: 1 } } as const
+
 /**
  * The end of a page or column, and a new paragraph for what follows. Before a heading or an item of a list it gets a plain
  * line of its own: one without words would be counted among them.
@@ -142,6 +144,10 @@ export function pageBreakAt(document: WordDocument, caret: WordPosition, breakTy
     const start = { blockId: at.blockId, offset: 0 }
     return [
       { type: 'paragraph.insert', id: blockId, before: at.blockId, inheritTypography: false },
+      // Its line goes on in the next column, where it would leave a gap above the item.
+      ...(breakType === 'column'
+        ? [{ type: 'paragraph.format', blockIds: [blockId], format: HARDLY_SEEN } as const]
+        : []),
       { type: 'break.insert', at: { blockId, offset: 0 }, breakType },
       { type: 'selection.set', selection: { kind: 'text', anchor: start, focus: start } },
     ]
