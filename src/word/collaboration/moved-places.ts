@@ -140,9 +140,12 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
     isWrittenBeside(command) ||
     (command.type !== 'document.restore' && commandRow(command).reach === 'named')
   const isOfTables = mine.intents.every(({ command }) => OF_TABLES.has(command.type) || TEXTUAL.has(command.type))
+  const isBeside = mine.intents.every(({ command }) => isWrittenBeside(command) || TEXTUAL.has(command.type))
   const leavesMine = (intent: Intent) => {
     const { command } = intent
     if (isAmongWords(intent) || isWrittenBeside(command)) return true
+    // What is written in a note or the like is compared with what that holds after a step.
+    if (command.type === 'document.restore' && isBeside) return true
     if (fieldOf(intent) !== undefined) return true
     // A table that somebody else's step has restored has the same rows and cells, as far as they are still there, and so
     // has one whose tracked changes somebody has accepted or rejected.

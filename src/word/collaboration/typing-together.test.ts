@@ -718,6 +718,23 @@ test.each<[string, Deed, Deed, readonly string[]]>([
   }
 })
 
+test('what is written in a new note stays when somebody steps back in its paragraph at that moment', async () => {
+  const { service, ann, bob } = await writeTogether('Bus and tram')
+  service.disconnect('ann')
+  ann!.controller.execute({ type: 'footnote.add', at: placeIn(ann!.controller, [0, 12]), text: '' })
+  const footnoteId = ann!.controller.getDocument().footnotes.at(-1)!.id
+  for (const text of ['A', 'As']) ann!.controller.execute({ type: 'footnote.edit', footnoteId, text })
+  takenBack(removes([0, 0], [0, 4]))(bob!.controller)
+  writes([0, 0], 'Now ')(bob!.controller)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphText(paragraphsOf(controller.getDocument())[0]!)).toContain('Now Bus and tram')
+    expect(controller.getDocument().footnotes.at(-1)!.text).toBe('As')
+  }
+})
+
 test('lines that were moved go back to their place, also when somebody formats them at that moment', async () => {
   const { service, ann, bob } = await writeTogether('Bus ', 'am1 ', '', 'Car ')
   moves([1, 0], [3, 0], [0, 4])(ann!.controller)
