@@ -162,6 +162,18 @@ test('lines and corrections come back, too', async () => {
   text.remove()
 })
 
+test('Tab leads on to the next field, as in a dialog that opens slowly', async () => {
+  const form = document.body.appendChild(document.createElement('form'))
+  form.innerHTML = '<input><input disabled><input value="old">'
+  const [name, , initials] = form.querySelectorAll('input')
+  const release = holdKeys(60_000)
+  name!.focus()
+  await userEvent.keyboard('Ida{Tab}IM{Shift>}{Tab}{/Shift}Ada')
+  release()
+  await vi.waitFor(() => expect([name!.value, initials!.value]).toEqual(['Ada', 'IM']))
+  form.remove()
+})
+
 test('the first letter behind a key that opens something for a moment is pressed, too, as in a list that it may open', async () => {
   const field = document.body.appendChild(document.createElement('input'))
   const pressed: string[] = []

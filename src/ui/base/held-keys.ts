@@ -238,6 +238,19 @@ const CARET_MOVES: Readonly<Partial<Record<string, readonly [direction: string, 
   End: ['forward', 'lineboundary'],
 }
 
+const CONTROLS = ':is(input, textarea, select, button):enabled, a[href], [tabindex]'
+
+/** Goes from a field to the control beside it, as Tab does; all text there gives way to what is typed. */
+function leaveField(field: HTMLElement, step: 1 | -1): void {
+  const around = field.closest('[role="dialog"], form') ?? document.body
+  const controls = [...around.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+    (control) => control === field || (control.tabIndex >= 0 && control.checkVisibility()),
+  )
+  const next = controls.at((controls.indexOf(field) + step) % controls.length)
+  next?.focus()
+  if (next instanceof HTMLInputElement) next.select()
+}
+
 const takesLetters = (target: Element | null): boolean =>
   target instanceof HTMLInputElement ||
   target instanceof HTMLTextAreaElement ||
@@ -263,6 +276,7 @@ async function repeat(event: Held): Promise<void> {
   const { key: data, ctrlKey, metaKey } = event
   if (target instanceof HTMLButtonElement && (data === 'Enter' || data === ' ')) return target.click()
   if (isField && (ctrlKey || metaKey) && data.toLowerCase() === 'a') target.select()
+  if (isField && data === 'Tab') return leaveField(target, event.shiftKey ? -1 : 1)
   // The browser itself copies and takes back after true keys only.
   const commands = { c: 'copy', x: 'cut', y: 'redo', z: event.shiftKey ? 'redo' : 'undo' }
   const command = (ctrlKey || metaKey) && !event.altKey && commands[data.toLowerCase() as keyof typeof commands]
