@@ -1012,7 +1012,7 @@ export function useDeckClipboard(
     }
     const { slideId, elementId } = place
     const write = { type: 'rewriteSlideText', slideId, elementId, paragraphs, hasLooks: true } as EditorAction
-    text.change([write], text.range.value!)
+    text.change([write], text.range.value!, { continuesStep: true })
   }
 
   /**

@@ -85,7 +85,7 @@ export interface TextEditing {
   /** In place of what is selected. Line feeds make paragraphs, vertical tabs break lines. */
   insert(text: string | MarkedText): void
   /** Changes the text otherwise than by typing, and takes the caret to a place in the new one. */
-  change(actions: readonly EditorAction[], caret: TextRange): boolean
+  change(actions: readonly EditorAction[], caret: TextRange, step?: { readonly continuesStep: boolean }): boolean
   selectedText(): string
   /** The same with its formats. */
   selectedParagraphs(): readonly PptxParagraph[]
@@ -782,12 +782,12 @@ export function useTextEditing(
       const now = isWhole ? chosen : withoutNext(readParagraphs(host), chosen)
       replace(now, typeof text === 'string' ? withLevels(text, now.from) : text)
     },
-    change(actions, caret) {
+    change(actions, caret, step) {
       clearTimeout(pause)
       wanted = caret
       isWriting = true
       try {
-        if (deck.run(actions) === undefined) return false
+        if (deck.run(actions, step) === undefined) return false
         range.value = caret
         return true
       } finally {
