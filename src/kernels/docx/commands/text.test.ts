@@ -255,7 +255,7 @@ test.each<[place: string, from: number, to: number, underline: string | undefine
 ])('what is typed into a blank of underlined tabs or spaces stands on its line: %s', (_place, from, to, underline) => {
   const piece = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
   const blanks = ['<w:tab/><w:tab/>', '<w:t xml:space="preserve">  </w:t>']
-  const labels = [piece('Call '), `${piece('Call')}<w:r><w:tab/></w:r>`]
+  const labels = [piece('Call '), `${piece('Call')}<w:r><w:tab/></w:r>`, piece('Call:')]
   const cases = labels.flatMap((label) =>
     [false, true].flatMap((tracked) => blanks.map((blank) => [label, tracked, blank] as const)),
   )

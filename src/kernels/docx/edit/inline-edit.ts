@@ -94,7 +94,8 @@ export function typeText(nodes: Nodes, offset: number, text: string): InlineNode
     const end = start + inlineNodeLength(node)
     if (node.type === 'text' && node.sourceType !== 'symbol' && !isBoxSign(node)) {
       if (start < offset && offset <= end) {
-        if (offset === end && isBlankBehind(node, nodes[index + 1])) return undefined
+        // A space goes on keeping the blank from the words before it.
+        if (offset === end && text !== ' ' && isBlankBehind(node, nodes[index + 1])) return undefined
         return nodes.with(index, typedInto(node, offset - start, text))
       }
       if (start === offset && end > offset) after ??= index

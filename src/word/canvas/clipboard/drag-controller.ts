@@ -52,12 +52,18 @@ function intoField(
     .map((block) => blockPlainText(block).replaceAll('\uFFFC', ''))
     .join(' ')
     .trim()
-  const asking = promptAt(document, at)?.control
+  const { control: asking, range } = promptAt(document, at) ?? {}
+  // Where it goes once what is dragged has left its place.
+  const place = commands.find((one) => one.type === 'fragment.insert' || one.type === 'text.insert')?.at
   return commands.flatMap((command): DocxCommand[] => {
     if (command.type === 'fragment.insert') {
-      return asking
-        ? [{ type: 'contentControl.data.set', id: asking.id, values: [{ kind: 'text', text }] }]
-        : [{ type: 'text.insert', at: command.at, text }]
+      if (!asking || !range || !place) return [{ type: 'text.insert', at: command.at, text }]
+      const start = Math.min(range.anchor.offset, range.focus.offset) + place.offset - position.offset
+      const end = { blockId: place.blockId, offset: start + text.length }
+      return [
+        { type: 'contentControl.data.set', id: asking.id, values: [{ kind: 'text', text }] },
+        { type: 'selection.set', selection: { kind: 'text', ...caretAt(end) } },
+      ]
     }
     return asking && command.type === 'text.insert' ? [] : [command]
   })

@@ -37,6 +37,18 @@ test('text that matches an indented place keeps the shape of its lists, its link
   expect(JSON.stringify(blocks)).not.toMatch(/Shout|fontSizePt|highlight/)
 })
 
+test('lines with tabs keep their stops, so that blanks to fill in stay as long as they were', () => {
+  const format = { tabStops: [{ positionPt: 225, alignment: 'left' }], spaceAfterPt: 3 } as const
+  const blank = { id: 'blank', type: 'tab', format: { underline: 'single' } } as const
+  const lines = [
+    { ...createParagraph('line'), format, children: [blank] },
+    { ...createParagraph('text', 'Name'), format },
+  ]
+  const document = { ...createBlankDocument('Report'), blocks: [createParagraph('place')] }
+  const { blocks } = matchingFragment({ version: 1, blocks: lines }, document, { blockId: 'place', offset: 0 })
+  expect(paragraphsOf({ blocks }).map((one) => one.format)).toEqual([{ tabStops: format.tabStops }, {}])
+})
+
 test('letters of cells that bring their colour along can be read on it', () => {
   const format = { color: '111111', fontSizePt: 9 }
   const text = { id: 'a', type: 'text', text: 'Here', format } as const

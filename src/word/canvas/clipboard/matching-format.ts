@@ -4,9 +4,11 @@ import {
   findParagraph,
   formatsInRange,
   type InlineNode,
+  inlineText,
   lookOfMark,
   mapNodes,
   mapParagraphs,
+  type ParagraphBlock,
   paragraphsOf,
   type ParagraphFormat,
   PROMPT_COLOR,
@@ -46,6 +48,8 @@ const KEPT_IN_CELLS = [
 
 const formatInCell = (own: ParagraphFormat): ParagraphFormat =>
   Object.fromEntries(KEPT_IN_CELLS.flatMap((key) => (own[key] === undefined ? [] : [[key, own[key]]])))
+
+const hasTabs = ({ children }: ParagraphBlock): boolean => inlineText(children).includes('\t')
 
 interface Destination {
   readonly text: TextFormat
@@ -118,6 +122,9 @@ export function matchingFragment(
       ...(leftIndentPt !== undefined && { leftIndentPt }),
       ...(firstLineIndentPt !== undefined && { firstLineIndentPt }),
     }
+    // Without their stops, blanks to fill in and columns of a list would shrink.
+    const stops = hasTabs(paragraph) && paragraph.format.tabStops
+    const withStops = (format: ParagraphFormat) => (stops ? { ...format, tabStops: stops } : format)
     const children = mapNodes(paragraph.children, (node) => {
       if (node.type === 'text') {
         const { color: around, ...format } = matchingText(node.format, destination)
@@ -133,9 +140,7 @@ export function matchingFragment(
       ...(destination.styleId !== undefined && { styleId: destination.styleId }),
       format: inCells.has(paragraph.id)
         ? formatInCell(paragraph.format)
-        : list
-          ? { ...besideLists, ...list }
-          : destination.paragraph,
+        : withStops(list ? { ...besideLists, ...list } : destination.paragraph),
       children: asking.has(paragraph.id) ? inGray(children) : children,
     }
   })

@@ -284,7 +284,11 @@ test('what takes the place of the space before a blank to fill in has no line', 
   const { typing, caret, spans } = await writingIn([...piece('Name: ', {}), blank], 5)
   typing.deleteForward(caret())
   typing.replaceSelection('*')
-  expect(spans().map(({ text, format }) => [text, format.underline])).toEqual([['Name:*', undefined]])
+  const written = spans()
+  expect([written.map(({ text }) => text).join(''), written.some(({ format }) => format.underline)]).toEqual([
+    'Name:*',
+    false,
+  ])
 })
 
 /** A star stands for a picture beside the text. */

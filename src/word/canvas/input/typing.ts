@@ -15,6 +15,7 @@ import {
   isDeletion,
   isListItem,
   isTypedIn,
+  isUnderlined,
   linkAt,
   numberingPresets,
   paragraphText,
@@ -28,6 +29,7 @@ import {
   type TextFormat,
   type TextRemoval,
   type ParagraphBlock,
+  type Patch,
   type TextRange,
   type WordPosition,
   withTypingChange,
@@ -165,13 +167,15 @@ export function createTyping({ props, ranges, editingRange, isAll, write }: Typi
     lost = paragraph && { blockId, offset: start, format: formatAtOffset(paragraph, start + 1, true) }
   }
   /** What text that is typed there would lack of it. */
-  function lostFormat({ blockId, offset }: WordPosition, at: WordPosition): TextFormat {
+  function lostFormat({ blockId, offset }: WordPosition, at: WordPosition): Patch<TextFormat> {
     const paragraph = lost?.blockId === blockId && lost.offset === offset ? paragraphAt(blockId) : undefined
     const { characterStyleId: _, ...format }: TextFormat = (paragraph && lost?.format) ?? {}
     lost = undefined
     const here = paragraph ? formatAtOffset(paragraph, at.offset) : {}
+    // What stood before a blank to fill in has no line.
+    const own = isUnderlined(here) && !isUnderlined(format) ? { ...format, underline: null } : format
     return Object.fromEntries(
-      Object.entries(format).filter(([name, value]) => !isEqual(here[name as keyof TextFormat], value)),
+      Object.entries(own).filter(([name, value]) => !isEqual(here[name as keyof TextFormat], value)),
     )
   }
   /** `caret`: where one goes on, unless it is the usual place. */

@@ -103,11 +103,11 @@ export function writtenAround(
 
 export const isUnderlined = ({ underline = 'none' }: TextFormat = {}): boolean => underline !== 'none'
 
-/** Whether a blank to fill in begins behind a space or tab: an underlined tab, or several underlined spaces. */
+/** Whether a blank to fill in begins behind a space, tab or sign: an underlined tab, or several underlined spaces. */
 export function isBlankBehind(before: InlineNode | undefined, next: InlineNode | undefined): boolean {
   if (next?.type !== 'tab' && !(next?.type === 'text' && /^\s{2}/.test(next.text))) return false
   if (!isUnderlined(next.format)) return false
-  const isGap = before?.type === 'tab' || (before?.type === 'text' && /\s$/.test(before.text))
+  const isGap = before?.type === 'tab' || (before?.type === 'text' && /[^\p{L}\p{M}\p{N}]$/u.test(before.text))
   return before === undefined || (isGap && !isUnderlined(before.format))
 }
 
