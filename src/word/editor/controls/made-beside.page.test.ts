@@ -95,5 +95,5 @@ test('each selected line gets a check box of its own, however it was selected', 
   await page.getByRole('tab', { name: 'Insert' }).click()
   await page.getByRole('button', { name: 'Content control', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Check box', exact: true }).click()
-  await expect.poll(() => editor.getDocument().blocks.map(blockPlainText)).toEqual(['☐Boat', '', '☐Raft'])
+  await expect.poll(() => editor.getDocument().blocks.map(blockPlainText)).toEqual(['☐ Boat', '', '☐ Raft'])
 })

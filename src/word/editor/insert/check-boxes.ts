@@ -120,7 +120,14 @@ export function useDocxCheckBoxes(
       const written = isInCells ? [] : all.filter(({ children }) => !isEmptyInlines(children))
       const lines = written.length > 0 ? written : all
       const places = isOneLine ? [{ blockId, offset }] : lines.map(({ id }) => ({ blockId: id, offset: 0 }))
-      target.applyChanges(places.map((at): DocxCommand => ({ type: 'checkBox.insert', at, kind })))
+      // One can't type on behind each of them.
+      const hasSpace = !isOneLine && !isInCells && written.length > 0
+      target.applyChanges(
+        places.flatMap((at): DocxCommand[] => [
+          ...(hasSpace ? [{ type: 'text.insert', at, text: ' ' } as const] : []),
+          { type: 'checkBox.insert', at, kind },
+        ]),
+      )
     },
     checkBoxesFor(event) {
       const inSelection = selectedBoxes()
