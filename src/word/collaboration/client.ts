@@ -945,10 +945,13 @@ export class DocxCollaboration {
       delete change.hold
       change.isInFlight = false
     }
+    const asked = new Set(this.gate.leaseIds)
     const held = await this.adapter.leases.held?.().catch(() => undefined)
     if (this.ended || generation !== this.generation) return
     if (held) {
-      this.gate.reconcile(held.map(({ leaseId }) => leaseId))
+      // Those that were granted meanwhile are missing in the answer. Forgotten, they would keep the others waiting.
+      const later = this.gate.leaseIds.filter((leaseId) => !asked.has(leaseId))
+      this.gate.reconcile([...held.map(({ leaseId }) => leaseId), ...later])
       // The answer that granted them got lost: nobody would give them back, and others wait for them.
       const unknown = held.filter(({ leaseId }) => !this.gate.knows(leaseId))
       await Promise.allSettled(unknown.map(({ leaseId }) => this.release(leaseId)))

@@ -13,7 +13,7 @@ import {
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
-import { createWordEditorController, type WordEditorController } from '@/word/session'
+import { createWordEditorController, type RemoteTransaction, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
 /** "<" takes the last letter back, and a return breaks the paragraph. */
@@ -150,6 +150,26 @@ test.each<[string, number, string, readonly string[]]>([
   for (const { controller } of [ann!, bob!]) {
     expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
   }
+})
+
+test('whoever writes while a new connection is checked keeps nobody waiting afterwards', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const controller = createWordEditorController()
+  await controller.loadView(openDocument(body('Posters')).save())
+  const adapter = service.join<RemoteTransaction>('ann', { baseRevision: 0 })
+  const held = async () => {
+    const leases = await adapter.leases.held!()
+    writes([0, 0], 'Blue ')(controller)
+    await service.settle()
+    return leases
+  }
+  const client = new DocxCollaboration(controller, { ...adapter, leases: { ...adapter.leases, held } })
+  service.reconnect('ann')
+  await service.settle({ client })
+  expect(service.revision).toBe(1)
+  await client.leave()
+  await service.settle()
+  expect(service.leaseCount).toBe(0)
 })
 
 test('whoever pastes goes on behind it, whatever others write meanwhile', async () => {

@@ -236,6 +236,10 @@ export class EditLeaseGate {
     return this.requested.size > 0 || this.isExclusiveRequested
   }
 
+  get leaseIds(): readonly string[] {
+    return [...this.leases.keys()]
+  }
+
   knows(leaseId: string): boolean {
     return this.leases.has(leaseId)
   }
