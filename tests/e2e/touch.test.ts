@@ -161,6 +161,21 @@ test('a line of text on a slide is moved by a finger, not stretched', async ({ o
   expect(Math.round((await box.boundingBox())!.height)).toBe(Math.round(before.height))
 })
 
+test('on a tablet a finger draws a shape on a slide, which is typed into at once', async ({ openPage }) => {
+  const page = await openPage({ hasTouch: true, isMobile: true, viewport: { width: 1024, height: 768 }, locale: 'en' })
+  await page.getByRole('button', { name: 'Presentation' }).tap()
+  const { x, y, width } = (await page.locator('.qrn-kit-pptx-stage__sheet').boundingBox())!
+  await page.getByRole('button', { name: 'Shapes', exact: true }).tap()
+  await page.getByRole('button', { name: 'Rectangle', exact: true }).tap()
+  await touch(
+    page,
+    between(20, width / 2).map((way) => [[x + way, y + 20 + way / 4]]),
+  )
+  await page.keyboard.type('Hoof')
+  const shape = page.locator('.qrn-kit-pptx-stage__sheet [data-element-id]').filter({ hasText: 'Hoof' }).first()
+  expect((await shape.boundingBox())!.width).toBeGreaterThan(width / 3)
+})
+
 test('a swipe to the slide before doesn’t leave the page', async ({ openPage }) => {
   const page = await openPage({ ...phone, locale: 'en' })
   const file = { name: 'harbour.pptx', mimeType: '', buffer: Buffer.from(Deck.create().kernel.save()) }
