@@ -267,3 +267,23 @@ test.each([2, 9])(
     await expect.poll(text).toBe('Food:☐xno nuts')
   },
 )
+
+test('one types on behind a word that was dragged onto the question of a field', async () => {
+  const text = '<w:p><w:r><w:t>Anna Berg</w:t></w:r></w:p>'
+  const field = control(prompt).replace('</w:sdtPr>', '<w:text/></w:sdtPr>')
+  const editor = await openEditor(`${text}<w:p><w:r><w:t>Name:</w:t></w:r>${field}</w:p>`)
+  const word = page.getByText('Anna Berg').first()
+  await word.dblClick({ position: { x: 10, y: 8 } })
+  const dataTransfer = new DataTransfer()
+  const drag = (type: string, element: Element) => {
+    const { left, top } = element.getBoundingClientRect()
+    const place = { clientX: left + 20, clientY: top + 8 }
+    element.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true, ...place }))
+  }
+  drag('dragstart', word.element())
+  drag('drop', page.getByText('Click to enter text.').first().element())
+  const texts = () => editor.getDocument().blocks.map(blockPlainText)
+  await expect.poll(texts).toEqual(['Berg', 'Name:Anna'])
+  await userEvent.keyboard('!')
+  await expect.poll(texts).toEqual(['Berg', 'Name:Anna!'])
+})
