@@ -99,6 +99,16 @@ test('Enter ends a cell behind a word that the keyboard has not ended yet', asyn
   expect(cellAt(sheet().cells, 0, 0)?.value).toBe('word')
 })
 
+test('the key for decimals on the number pad writes the sign of the region', async () => {
+  await begin('A1')
+  session.apply({ actions: [{ type: 'locale.set', settings: { locale: 'fr' } }] })
+  const key = { code: 'NumpadDecimal', key: '.', text: '.', location: 3, isKeypad: true }
+  await userEvent.keyboard('12')
+  for (const type of ['keyDown', 'keyUp'] as const) await cdp().send('Input.dispatchKeyEvent', { ...key, type })
+  await userEvent.keyboard('5{Enter}')
+  await expect.poll(() => content('A1')).toBe(12.5)
+})
+
 test('a click begins a row for Tab and Enter, also on the cell where Tab led', async () => {
   await begin('B3')
   await userEvent.keyboard('{Tab}')
