@@ -30,7 +30,7 @@ const CELL_OR_NUMBER = /^(?:\$?[a-z]{1,3}\$?[1-9]\d*|\$?\d+|\d*\.\d+)$/i
  * The wide signs of East Asian keyboards are those of formulas, but for those in quotes and in the names of columns, sheets
  * and whatever else people have named.
  */
-function withPlainSigns(typed: string): string {
+export function withPlainSigns(typed: string): string {
   if (!/[\uFF01-\uFF5E“]/.test(typed)) return typed
   return typed.replace(
     /"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]|“([^“”"]*)”|([\p{L}\p{N}_.$＿．＄]+)([!！（(]?)|[\uFF01-\uFF5E]/gu,

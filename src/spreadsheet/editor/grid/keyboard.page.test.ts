@@ -99,6 +99,16 @@ test('Enter ends a cell behind a word that the keyboard has not ended yet', asyn
   expect(cellAt(sheet().cells, 0, 0)?.value).toBe('word')
 })
 
+test('a word that an input method still changes is not completed from its column', async () => {
+  await begin('H1')
+  await userEvent.keyboard('おにぎり{Enter}')
+  for (const text of ['お', 'おちゃ', 'お茶'])
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await cdp().send('Input.insertText', { text: 'お茶' })
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => content('H2')).toBe('お茶')
+})
+
 test('the key for decimals on the number pad writes the sign of the region', async () => {
   await begin('A1')
   session.apply({ actions: [{ type: 'locale.set', settings: { locale: 'fr' } }] })
@@ -397,6 +407,7 @@ test.each<[string, string, () => unknown, unknown]>([
   ['C2:C3', '{Alt>}={/Alt}', () => ['C4', 'C6'].map(content), [8, '=SUM(C2:C3)']],
   ['E2', '7{Enter}8{Enter}', () => ['E2', 'E3'].map(content), [7, 8]],
   ['E2', '=B2*2{Enter}', () => content('E2'), '=B2*2'],
+  ['E2', '=SUM(B2:B3）{Enter}', () => content('E2'), '=SUM(B2:B3)'],
   ['F3', 'Apple{Enter}ap{Enter}', () => ['F3', 'F4'].map(content), ['Apple', 'apple']],
   ['F3', 'Apple{Enter}ap{Backspace}{Enter}', () => content('F4'), 'ap'],
   ['E2', '7{Escape}', () => content('E2'), null],

@@ -41,6 +41,7 @@ import {
 } from '../../../session'
 import { stepFrom } from '../../../session/render'
 import { editableText } from '../../formula/cell-input'
+import { withPlainSigns } from '../../formula/regional-formula'
 import { rowFitActions } from '../headers/dimension-ranges'
 import {
   coveredCells,
@@ -886,8 +887,10 @@ export function useCellEditing(
       pointed.value = undefined
       isDismissed.value = false
       activeSuggestion.value = 0
+      // An input method still changes its word, and would begin behind what was put in.
+      if (isComposing) return
       if (isAdding) completeFromColumn()
-      if (!isComposing) takeWideEqualSign()
+      takeWideEqualSign()
     },
     trackCaret,
     takeUpBar,
@@ -915,7 +918,7 @@ function isKeyboardUp(): boolean {
 /** Closes the parentheses that were left open, as everybody expects after =SUM(A1:A3. */
 function balanced(text: string): string {
   if (!text.startsWith('=')) return text
-  const tokens = tokenizeFormula(text)
+  const tokens = tokenizeFormula(withPlainSigns(text))
   const isOpenString = tokens.some(({ kind, text: part }) => kind === 'string' && !/^"(?:[^"]|"")*"$/.test(part))
   const count = (wanted: string) => tokens.filter(({ kind }) => kind === wanted).length
   return isOpenString ? text : text + ')'.repeat(Math.max(0, count('open') - count('close')))
