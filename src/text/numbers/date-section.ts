@@ -27,10 +27,11 @@ type Part = string | ((moment: Moment) => string)
 
 export function compileDateSection(section: NumberFormatSection, language: Language, system: DateSystem): DateRenderer {
   const { tokens } = section
-  const names = languageOf((section.localeCode && languageTagOfCode(section.localeCode)) || language.tag)
+  const codes = tokens.map((token) => (token.kind === 'date' ? token.code : ''))
+  const alone = languageOf((section.localeCode && languageTagOfCode(section.localeCode)) || language.tag)
+  const names = codes.some((code) => /^dd?$/.test(code)) ? { ...alone, months: alone.monthsOfDays } : alone
   const minutes = minutesAmong(tokens)
   const twelveHours = tokens.some((token) => token.kind === 'ampm')
-  const codes = tokens.map((token) => (token.kind === 'date' ? token.code : ''))
   const showsTime = twelveHours || codes.some((code) => /^(?:[hs]|\[)/.test(code))
   const decimals = Math.min(
     Math.max(0, ...codes.map((code) => (code.startsWith('.') ? code.length - 1 : 0))),

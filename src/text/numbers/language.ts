@@ -6,6 +6,8 @@ export interface Language {
   /** Before the last three, digits stand in twos, as in 12,34,567. */
   readonly groupsInTwos: boolean
   readonly months: readonly string[]
+  /** As they are written beside a day: many languages bend them, as "maja" of "maj". */
+  readonly monthsOfDays: readonly string[]
   readonly shortMonths: readonly string[]
   /** Sunday first. */
   readonly weekdays: readonly string[]
@@ -34,10 +36,10 @@ export function languageOf(tag: string): Language {
 
 /**
  * The language of a locale bracket, "407" or "de-DE"; nothing when it names none. The last four hexadecimal digits
- * are the language, those before them a calendar and a shape of digits.
+ * are the language, those before them a calendar and a shape of digits. "FC19" asks for Russian months of days.
  */
 export function languageTagOfCode(code: string): string | undefined {
-  if (/^[0-9a-f]+$/i.test(code)) return tagsByCode().get(Number.parseInt(code.slice(-4), 16))
+  if (/^[0-9a-f]+$/i.test(code)) return tagsByCode().get(Number.parseInt(code.slice(-4).replace(/^fc/i, '4'), 16))
   return isSupported(code) ? code : undefined
 }
 
@@ -60,12 +62,22 @@ function readLanguage(tag: string): Language {
   const months = Array.from({ length: 12 }, (_, month) => new Date(Date.UTC(2023, month, 15)))
   const weekdays = Array.from({ length: 7 }, (_, day) => new Date(Date.UTC(2023, 0, 1 + day)))
   const longMonths = names({ month: 'long' }, months)
+  const daysOfMonths = new Intl.DateTimeFormat(locale, {
+    day: 'numeric',
+    month: 'long',
+    calendar: 'gregory',
+    timeZone: 'UTC',
+  })
   return {
     tag: locale,
     decimal: parts.find((part) => part.type === 'decimal')?.value ?? '.',
     group: parts.find((part) => part.type === 'group')?.value ?? ',',
     groupsInTwos: parts[0]?.value === '12',
     months: longMonths,
+    monthsOfDays: months.map((date, index) => {
+      const name = daysOfMonths.formatToParts(date).find(({ type }) => type === 'month')?.value
+      return name && /\p{L}/u.test(name) ? name : longMonths[index]!
+    }),
     // English has one set of short names in spreadsheets, whatever the region makes of "September".
     shortMonths: locale.startsWith('en')
       ? longMonths.map((month) => month.slice(0, 3))

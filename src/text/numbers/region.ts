@@ -9,7 +9,7 @@ export interface Region {
   readonly groupsInTwos: boolean
   /** Of a date in digits that begins with no year. */
   readonly dayComesFirst: boolean
-  /** Long and short names in lower case and without points, January first. */
+  /** Long and short names in lower case and without points, and those beside a day. January first. */
   readonly monthNames: readonly (readonly string[])[]
 }
 
@@ -27,13 +27,15 @@ export function regionOf(tag = 'en-US'): Region {
 
 const plainName = (name: string) => name.toLowerCase().replace(/\.$/, '')
 
-function readRegion({ tag, decimal, group, groupsInTwos, months, shortMonths, shortDate }: Language): Region {
+function readRegion({ tag, decimal, group, groupsInTwos, shortDate, ...names }: Language): Region {
   const startsWithYear = shortDate.startsWith('y')
   return {
     decimalSeparator: decimal,
     groupSeparator: /\s/.test(group) ? ' ' : group,
     groupsInTwos,
     dayComesFirst: startsWithYear ? !/^(?:zh|ja|ko|en)/.test(tag) : shortDate.startsWith('d'),
-    monthNames: months.map((month, index) => [plainName(month), plainName(shortMonths[index]!)]),
+    monthNames: names.months.map((month, index) =>
+      [month, names.shortMonths[index]!, names.monthsOfDays[index]!].map(plainName),
+    ),
   }
 }

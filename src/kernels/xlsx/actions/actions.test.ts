@@ -376,18 +376,18 @@ describe('cells', () => {
     ],
     [
       'texts that look like numbers become some when a number is pasted over them with an operation',
-      { A1: '00417', A2: ' 3.5', A3: 'n/a', A4: '10 %', C1: 1 },
+      { A1: '00417', A2: ' 3.5', A3: 'n/a', A4: '10 %', A5: '7/31/2025', A6: '3-4', C1: 1 },
       [
         {
           type: 'range.copy',
           sourceSheet: sheet,
           sourceRange: 'C1',
           targetSheet: sheet,
-          targetRange: 'A1:A4',
+          targetRange: 'A1:A6',
           operation: 'multiply',
         },
       ],
-      { A1: 417, A2: 3.5, A3: 'n/a', A4: 0.1, C1: 1 },
+      { A1: 417, A2: 3.5, A3: 'n/a', A4: 0.1, A5: 45_869, A6: '3-4', C1: 1 },
     ],
     [
       'moved cells keep what they refer to, and others follow them',
@@ -2363,14 +2363,23 @@ test('what is read through a table or a name looks like it', () => {
 })
 
 test('replacing turns texts into numbers only where they lose what made them texts', () => {
-  const workbook = workbookOf({ A1: '02997', A2: '12 kg', A3: 212, A4: '2x2', A5: '~07/31/2025', A6: '~3-4' })
+  const workbook = workbookOf({
+    A1: '02997',
+    A2: '12 kg',
+    A3: 212,
+    A4: '2x2',
+    A5: '~07/31/2025',
+    A6: '~3-4',
+    A7: '7.31/25',
+  })
   const replace = (query: string, replacement: string) =>
     change(workbook, { type: 'workbook.replace', query, replacement, options: { searchIn: 'values' } })
   replace(' kg', '')
   replace('~', '')
+  replace('7.31', '7/31')
   expect(workbook.introduce().model.worksheets[0]!.cells.A5).toMatchObject({ style: { numberFormat: 'm/d/yyyy' } })
   replace('2', '3')
-  expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3', A5: 45_869, A6: '3-4' })
+  expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3', A5: 45_869, A6: '3-4', A7: 45_869 })
 })
 
 test('a font given to a cell holds for its letters with a look of their own, too', () => {

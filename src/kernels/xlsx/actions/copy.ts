@@ -3,6 +3,7 @@ import {
   type DataValidation,
   type RecognizedInput,
   recognizeNumberInput,
+  recognizeWholeDate,
 } from '@/spreadsheet/session/model'
 import { regionOf } from '@/text/numbers'
 import {
@@ -131,12 +132,14 @@ export const copyHandlers: ActionHandlers = {
     const outside = formulasOutside(context, from.key)
     const bound = rows && parts.content === 'formulas' ? formulasAboutRows(context, from, source, rows) : undefined
     const combined = combinedFormulas(context, before)
-    const region = regionOf(context.workbook.content.locale.locale)
-    /** Texts that look like numbers become some: people multiply them by 1 for that alone. */
+    const { locale, dateSystem } = context.workbook.content.locale
+    const region = regionOf(locale)
+    /** Texts that look like numbers or dates become some: people multiply them by 1 for that alone. */
     const numberIn = (value: Scalar): RecognizedInput | undefined => {
       if (typeof value !== 'string')
         return typeof value === 'number' || value === null ? { value: value ?? 0 } : undefined
-      const read = recognizeNumberInput(value.trim(), region)
+      const text = value.trim()
+      const read = recognizeNumberInput(text, region) ?? recognizeWholeDate(text, { region, dateSystem })
       return read && { numberFormat: 'General', ...read }
     }
     for (let row = target.top; row <= target.bottom; row++) {

@@ -2,6 +2,7 @@ import {
   parseCellInputText,
   recognizeDateTimeInput,
   recognizeNumberInput,
+  recognizeWholeDate,
   typeIntoRuns,
 } from '@/spreadsheet/session/model'
 import { isDateFormat, regionOf } from '@/text/numbers'
@@ -27,11 +28,7 @@ export const replaceHandlers: ActionHandlers = {
     const region = regionOf(search.locale ?? locale)
     const readText = (text: string) => parseCellInputText(text, 'null')
     const readNumber = (text: string) => (/^0\d/.test(text) ? undefined : recognizeNumberInput(text.trim(), region))
-    /** Only a whole date: what is left of a text may well be "3-4" or "12a". */
-    const readDate = (text: string) => {
-      const date = /\d{4}/.test(text) ? recognizeDateTimeInput(text.trim(), { region, dateSystem }) : undefined
-      return date?.numberFormat?.includes('d') ? date : undefined
-    }
+    const readDate = (text: string) => recognizeWholeDate(text.trim(), { region, dateSystem })
     /** "12 kg" without its unit is a number; a text that looked like one before, such as a postcode, stays text. */
     const writeCorrected = (sheet: Sheet, row: number, column: number, before: string, after: string) => {
       const own = ownNumberFormat(context, sheet, row, column)

@@ -85,6 +85,7 @@ export {
   recognizeDateTimeInput,
   type RecognizedInput,
   recognizeNumberInput,
+  recognizeWholeDate,
   type TimeInput,
 } from './typed-input'
 export type { TransactionEffect, TransactionResult } from './transaction-result'

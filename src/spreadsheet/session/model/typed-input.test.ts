@@ -85,6 +85,7 @@ test.each<[string, string, number | [number, number, number], string?]>([
   ['de-DE', '24.12.', [2026, 12, 24], 'd-mmm'],
   ['fr-FR', '1 234,5', 1234.5, '#,##0.00'],
   ['fr-FR', '3 févr. 2026', [2026, 2, 3], 'd-mmm-yy'],
+  ['pl-PL', '3 maja 2026', [2026, 5, 3], 'd-mmm-yy'],
   ['en-GB', '3/4/2026', [2026, 4, 3], 'm/d/yyyy'],
   ['en-GB', '24/12/2026', [2026, 12, 24], 'm/d/yyyy'],
   ['zh-CN', '2026/3/4', [2026, 3, 4], 'm/d/yyyy'],

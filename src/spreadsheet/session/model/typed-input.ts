@@ -128,6 +128,15 @@ export function recognizeDateTimeInput(
   return { value: serial + timeAfterDate.fraction, numberFormat: `${date.numberFormat} h:mm` }
 }
 
+/**
+ * A date that names its day, month and year, as "31.7.2025" or "31/7/25". What is left of a longer text may well be "3-4"
+ * or "12a", which are dates only for who types them.
+ */
+export function recognizeWholeDate(text: string, options: DateInputOptions = {}): RecognizedInput | undefined {
+  const date = /\d{4}|^\d+\/\d+\/\d{2}$/.test(text) ? recognizeDateTimeInput(text, options) : undefined
+  return date?.numberFormat?.includes('d') ? date : undefined
+}
+
 export interface DateInput {
   readonly year: number
   /** 1 to 12. */
