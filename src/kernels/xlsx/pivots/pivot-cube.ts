@@ -125,7 +125,9 @@ export class PivotCube {
     const grouping = group && groupingOf(group, values, this.region.dateSystem)
     const items = inOneSpelling(values.map((value) => (grouping ? grouping.groupOf(value) : itemValue(value))))
     const order =
-      settings.sort === 'manual' && settings.items ? settings.items : (grouping?.order ?? calendarOrder(items) ?? [])
+      settings.sort === 'manual' && settings.items
+        ? settings.items
+        : (grouping?.order ?? calendarOrder(items, this.region.locale) ?? [])
     const header = own === undefined ? String(column) : source.headers[own]!
     return {
       column,
@@ -293,15 +295,19 @@ export function nodesAt(node: PivotNode, depth: number): PivotNode[] {
 
 const KINDS = ['number', 'string', 'boolean']
 
-export type ItemOrder = (one: CellValue, other: CellValue) => number
+export interface ItemOrder {
+  (one: CellValue, other: CellValue): number
+  readonly locale: string
+}
 
 /** Numbers, texts as a region sorts them, truth values. */
 export function itemOrder(locale: string): ItemOrder {
   const { compare } = new Intl.Collator(locale, { sensitivity: 'accent' })
-  return (one, other) => {
+  const order = (one: CellValue, other: CellValue) => {
     if (typeof one !== typeof other) return KINDS.indexOf(typeof one) - KINDS.indexOf(typeof other)
     return typeof one === 'number' ? one - (other as number) : compare(String(one), String(other))
   }
+  return Object.assign(order, { locale })
 }
 
 /** The items on the way to a node, outermost first. */

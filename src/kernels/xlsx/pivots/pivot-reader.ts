@@ -326,7 +326,7 @@ function formOf(attributes: XmlNode['attributes'], isTable: boolean): PivotTable
 
 /** Whether items stand in the order that they take without any wish. */
 function isAscending(items: readonly CellValue[], compareItems: ItemOrder): boolean {
-  const order = calendarOrder(items)
+  const order = calendarOrder(items, compareItems.locale)
   if (order) return items.every((item, index) => item === (order[index] ?? null))
   return items.every((item, index) => {
     const before = items[index - 1]

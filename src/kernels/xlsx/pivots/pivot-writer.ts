@@ -246,7 +246,7 @@ function orderedItems(
 ): readonly CellValue[] {
   // Groups stand in the order of time or size already.
   if (group && !sort) return values
-  const order = sort === 'manual' ? items : (calendarOrder(values) ?? [])
+  const order = sort === 'manual' ? items : (calendarOrder(values, compareItems.locale) ?? [])
   const ranks = new Map(order.map((item, index) => [itemKey(item), index]))
   const direction = sort === 'descending' ? -1 : 1
   return [...values].sort((one, other) => {

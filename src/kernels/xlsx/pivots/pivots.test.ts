@@ -701,17 +701,21 @@ test('items stand as the region sorts them, and keep on doing so in a file', () 
   expect(names(opened).slice(1, 4)).toEqual(['إثيوبيا', 'أسمرة', 'حراز'])
 })
 
-test('months stand in their own order, and keep it through a file', () => {
+test.each([
+  ['en-US', 'Jan', 'feb', 'Mar'],
+  ['fr', 'mars', 'avril', 'août'],
+])('months in %s stand in their own order, and keep it through a file', (locale, first, second, third) => {
   const months = [
     ['Month', 'Amount'],
-    ['Mar', 3],
-    ['feb', 2],
-    ['Jan', 1],
+    [third, 3],
+    [second, 2],
+    [first, 1],
   ]
   const workbook = workbookOf(cellsFrom(months))
+  change(workbook, { type: 'locale.set', settings: { locale } })
   change(workbook, { ...create({ rowFields: ['Month'], valueFields: ['Amount'] }), sourceRange: 'A1:B4' })
   const names = output(workbook).map(([name]) => name)
-  expect(names).toEqual(['Row Labels', 'Jan', 'feb', 'Mar', 'Grand Total'])
+  expect(names).toEqual(['Row Labels', first, second, third, 'Grand Total'])
   const reopened = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables[0]!
   expect(reopened.fields).toEqual(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.fields)
 })
