@@ -19,6 +19,7 @@ test.each<[value: number, code: string | undefined, text: string]>([
   [12_345_678, '#,##0,', '12,346'],
   [1234.5, '[$-de-DE]#,##0.00 "v.H."', '1.234,50v.H.'],
   [1 / 3, '[$-de-DE]General', '0,33'],
+  [1234.5, '[$-de]#,##0.0', '1.234,5'],
   [1 / 3, undefined, '0.33'],
   [7, 'General', '7'],
   [-0.001, undefined, '0'],

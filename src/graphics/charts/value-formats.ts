@@ -41,7 +41,7 @@ export const regionalChartFormat = (code = 'General', locale = 'en-US'): string 
 
 /** A number with the signs of the region that the code names, if it names one by its tag. */
 function withRegionalSigns(text: string, code: string): string {
-  const tag = /^\[\$-([a-z]{2,3}-[\w-]+)\]/i.exec(code)?.[1]
+  const tag = /^\[\$-([a-z]{2,3}(?:-[\w-]+)?)\]/i.exec(code)?.[1]
   if (!tag) return text
   const { decimalSeparator, groupSeparator } = regionOf(tag)
   return text.replaceAll(/[.,]/g, (sign) => (sign === '.' ? decimalSeparator : groupSeparator))
