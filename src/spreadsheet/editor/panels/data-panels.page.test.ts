@@ -327,6 +327,13 @@ test('a chart made while a pivot table is edited comes with what was changed bef
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
+test('a double click on a sum of a pivot table shows the rows behind it', async () => {
+  addPivotTable(await open('A1'))
+  const sum = await vi.waitFor(() => wrapper!.get('[data-address="B10"]').element)
+  await userEvent.dblClick(sum)
+  await expect.element(dialog().getByText('Source rows: 1')).toBeVisible()
+})
+
 test('a pivot table can be given the cells of another sheet, and one that is put there is shown', async () => {
   const session = await open('A1')
   addPivotTable(session)
