@@ -22,7 +22,15 @@ export const IMAGE_FORMAT_CONTRIBUTION: FormatContribution = {
     if (context.ribbonMode === 'mobile') return MOBILE_IMAGE_CONTRIBUTION.createBinding(context)
     const { source, fileName, role, readonly, headerMode, ribbonMode, services } = context
     if (role === 'viewer') return { component: ImageViewer, props: { source, fileName } }
-    const props = { source, fileName, readonly, headerMode, ribbonMode, recoveryEnabled: true }
+    const props = {
+      source,
+      fileName,
+      readonly,
+      headerMode,
+      ribbonMode,
+      recoveryEnabled: true,
+      recoveryStore: services.recoveryStore,
+    }
     const { updateFileName: onNamed } = services
     return { component: ImageEditor, props: { ...props, aiOptions: aiOptions(context), ...(onNamed && { onNamed }) } }
   },

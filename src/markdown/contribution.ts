@@ -25,6 +25,7 @@ export const MARKDOWN_FORMAT_CONTRIBUTION: FormatContribution = {
         aiAutoScroll: false,
         readonly: isRead(context),
         recoveryEnabled: recoveryUseOf(context),
+        recoveryStore: context.services.recoveryStore,
         aiOptions: aiSettings(context),
       },
     }

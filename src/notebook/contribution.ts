@@ -10,9 +10,16 @@ const decodeImage = async (picture: Blob) =>
 /** Notebooks in the workspace. */
 export const NOTES_FORMAT_CONTRIBUTION: FormatContribution = {
   plugin: NOTES_ARTIFACT_PLUGIN,
-  createBinding: ({ source, fileName, readonly, role, ribbonMode }) => ({
+  createBinding: ({ source, fileName, readonly, role, ribbonMode, services: { recoveryStore } }) => ({
     component: OfficeNotesEditor,
-    props: { source, fileName, readonly: readonly || role === 'viewer', compact: ribbonMode === 'mobile', decodeImage },
+    props: {
+      source,
+      fileName,
+      readonly: readonly || role === 'viewer',
+      compact: ribbonMode === 'mobile',
+      decodeImage,
+      recoveryStore,
+    },
   }),
   adaptExposed: (exposed, { role, readonly }) =>
     createEditorAdapter(NOTES_FORMAT_MANIFEST, exposed, {

@@ -1,4 +1,5 @@
 import { canOpenBeside, requestFileDelivery } from '@/core/host'
+import type { RecoveryControllerOptions } from '@/core/recovery'
 import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
 import type { ImageSource } from '../source/load-image'
 import type { ImageSourceController } from '../source/use-image-source'
@@ -9,6 +10,8 @@ interface RecoveryOptions {
   readonly source: () => ImageSource | undefined
   readonly fileName: () => string
   readonly isEnabled: () => boolean
+  /** The workspace's; the browser's own without it. */
+  readonly store: () => RecoveryControllerOptions['store'] | undefined
   readonly revision: () => number
   readonly isDirty: () => boolean
   readonly current: () => ImageSnapshot
@@ -62,7 +65,7 @@ export function useImageRecovery(options: RecoveryOptions): PersistenceWorkspace
       },
     },
     versionAdapter: () => undefined,
-    recoveryStore: () => undefined,
+    recoveryStore: options.store,
     recoveryEnabled: options.isEnabled,
     fileName: options.fileName,
     source: options.source,

@@ -1,4 +1,5 @@
 import { computed, inject, type InjectionKey, provide, ref, type ShallowRef, shallowRef, watch } from 'vue'
+import type { RecoveryControllerOptions } from '@/core/recovery'
 import { useRunningExport } from '@/ui/document'
 import type { NoteTool } from '../canvas'
 import {
@@ -28,6 +29,7 @@ export interface NotesEditorSettings {
   isCompact(): boolean
   decodeImage(): ((file: Blob) => Promise<Blob | undefined>) | undefined
   report(error: unknown): void
+  recoveryStore(): RecoveryControllerOptions['store'] | undefined
   /** People read it in the recovery's own notices. */
   reportRecovery(error: unknown): void
   /** Where the pens lie on the screen, unless they are put away. */
@@ -110,6 +112,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     source: settings.source,
     // On phones the workspace keeps drafts.
     use: () => !isReadonly() && (isCompact() ? 'offered' : true),
+    store: settings.recoveryStore,
     whenPenRests,
     changeAge: texts.changeAge,
     report: settings.reportRecovery,

@@ -1,4 +1,5 @@
 import { readSourceBytes } from '@/core/host'
+import type { RecoveryControllerOptions } from '@/core/recovery'
 import { createPersistenceWorkspace, type PersistenceWorkspace, type RecoveryUse } from '@/ui/versions'
 import { createNotebook, readNotebookArchive } from '../model'
 import { NotesKernelSession } from '../session'
@@ -10,6 +11,8 @@ interface RecoveryOptions {
   /** What the notebook was opened from. */
   source(): unknown
   use(): RecoveryUse
+  /** The workspace's; the browser's own without it. */
+  store(): RecoveryControllerOptions['store'] | undefined
   /** Resolves when nothing is being drawn: copying a full notebook takes longer than a frame. */
   whenPenRests(): Promise<void>
   /** How long ago somebody made the change that comes now, in milliseconds. */
@@ -20,7 +23,7 @@ interface RecoveryOptions {
 /** Keeps unsaved ink in this browser, for the next time after a crash. What can be undone begins with what comes back. */
 export function useNotebookRecovery(
   notebook: OpenNotebook,
-  { fileName, source, use, whenPenRests, changeAge, report }: RecoveryOptions,
+  { fileName, source, use, store, whenPenRests, changeAge, report }: RecoveryOptions,
 ): PersistenceWorkspace {
   const { session } = notebook
   let opened: { readonly session: NotesKernelSession; readonly elementIds: ReadonlySet<string> } | undefined
@@ -56,7 +59,7 @@ export function useNotebookRecovery(
       },
     },
     versionAdapter: () => undefined,
-    recoveryStore: () => undefined,
+    recoveryStore: store,
     recoveryEnabled: use,
     fileName,
     source,

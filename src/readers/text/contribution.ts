@@ -19,6 +19,7 @@ export const textContribution: FormatContribution = {
       readonly: isRead(context),
       ribbonMode,
       recoveryEnabled: recoveryUseOf(context),
+      recoveryStore: context.services.recoveryStore,
     }
     return { component: OfficeTextEditor, props }
   },

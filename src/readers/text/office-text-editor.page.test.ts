@@ -15,7 +15,7 @@ afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
 /** Opens a document as the workspace does. */
 async function open(context: Partial<EditorBindingContext>) {
-  const whole = { fileName: 'a.txt', role: 'editor', readonly: false, ...context } as EditorBindingContext
+  const whole = { fileName: 'a.txt', role: 'editor', readonly: false, services: {}, ...context } as EditorBindingContext
   const { component, props } = textContribution.createBinding(whole)
   const exposed = shallowRef<unknown>()
   const wrapper = mount(() => h(component, { ...props, ref: exposed }), { attachTo: document.body })
@@ -113,7 +113,8 @@ test.each([
 })
 
 test('the size of a file chooses its screen', () => {
-  const screenOf = (source?: Blob) => textContribution.createBinding({ source, fileName: 'a.log' } as never).component
+  const screenOf = (source?: Blob) =>
+    textContribution.createBinding({ source, fileName: 'a.log', services: {} } as never).component
   expect(screenOf()).toBe(OfficeTextEditor)
   expect(screenOf(new Blob([new Uint8Array(DEFAULT_EDITING_BUDGET)]))).toBe(OfficeTextEditor)
   expect(screenOf(new Blob([new Uint8Array(DEFAULT_EDITING_BUDGET + 1)]))).toBe(PagedTextViewer)

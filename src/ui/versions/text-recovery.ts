@@ -1,5 +1,6 @@
 import { workInSlices } from '@/core/artifacts'
 import { canOpenBeside, requestFileDelivery } from '@/core/host'
+import type { RecoveryControllerOptions } from '@/core/recovery'
 import { createPersistenceWorkspace, type PersistenceWorkspace, type RecoveryUse } from './persistence-workspace'
 
 export interface TextRecoveryOptions {
@@ -8,6 +9,8 @@ export interface TextRecoveryOptions {
   /** What the text was opened from. */
   readonly source: () => unknown
   readonly use: () => RecoveryUse
+  /** The workspace's; the browser's own without it. */
+  readonly store: () => RecoveryControllerOptions['store'] | undefined
   readonly revision: () => number
   readonly isDirty: () => boolean
   /** The present text, in pieces that are written one by one: whoever types in a long one isn't held up. */
@@ -50,7 +53,7 @@ export function useTextRecovery(options: TextRecoveryOptions): PersistenceWorksp
       openSnapshot: async (file) => options.replace(await file.text(), FILE_ENCODING.exec(file.type)?.[1]),
     },
     versionAdapter: () => undefined,
-    recoveryStore: () => undefined,
+    recoveryStore: options.store,
     recoveryEnabled: options.use,
     fileName: options.fileName,
     source: options.source,
