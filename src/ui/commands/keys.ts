@@ -54,6 +54,9 @@ export function commandKeys<Editor>(
       const command = name === undefined ? undefined : commands.get(named(modifiers, name))
       if (command) return command
     }
-    return undefined
+    // Many keyboards write a sign such as "=" with Shift only.
+    const isSign = event.shiftKey && /^[^\p{L}\p{N}\s]$/u.test(event.key)
+    const others = modifiers.filter((one) => one !== 'shift')
+    return isSign ? commands.get(named(others, event.key)) : undefined
   }
 }
