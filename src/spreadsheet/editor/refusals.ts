@@ -53,9 +53,9 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '单元格超出工作表范围。请从更靠上或更靠左的位置开始。',
   ],
   [
-    'The range holds merged cells: separate them first',
-    'The range holds merged cells. Separate them first.',
-    '所选区域包含合并单元格。请先取消合并。',
+    'The range holds merged cells: separate {cells} first',
+    'The range holds merged cells. Separate {cells} first.',
+    '所选区域包含合并单元格。请先取消合并 {cells}。',
   ],
   [
     'The range holds an array: make it values first',
@@ -93,9 +93,9 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '所选区域与表格“{name}”重叠。请选择其他单元格。',
   ],
   [
-    'A table can’t hold merged cells',
-    'A table can’t hold merged cells. Separate them first.',
-    '表格不能包含合并单元格。请先取消合并。',
+    'A table can’t hold merged cells: separate {cells} first',
+    'A table can’t hold merged cells. Separate {cells} first.',
+    '表格不能包含合并单元格。请先取消合并 {cells}。',
   ],
   [
     'A table can’t hold an array formula',

@@ -1,6 +1,6 @@
 import type { Steps } from '@/kernels/frame'
 import { filtersOf, MOST_NEW_COLUMNS } from '@/spreadsheet/session/model'
-import { cellName, columnName, parseArea } from '../package/references'
+import { areaName, cellName, columnName, parseArea } from '../package/references'
 import {
   type Area,
   arrangeRows,
@@ -173,8 +173,8 @@ export function* findDuplicates(
 }
 
 function refuseSolid(sheet: Sheet, area: Area): void {
-  if (sheet.merges.some((merge) => intersection(merge, area)))
-    throw new Error('The range holds merged cells: separate them first')
+  const merge = sheet.merges.find((one) => intersection(one, area))
+  if (merge) throw new Error(`The range holds merged cells: separate ${areaName(merge)} first`)
   if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
     throw new Error('The range holds an array: make it values first')
   const pivot = sheet.settings.pivotTables.find((table) => occupiedAreas(table).some((one) => intersection(one, area)))

@@ -9,6 +9,7 @@ import {
 import { numberKind } from '@/text/numbers'
 import { finish, type Steps } from '@/kernels/frame'
 import { lookOfSum, sumFormatOf } from '../formula'
+import { areaName } from '../package/references'
 import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
 import { effectiveStyle, ownNumberFormat, writeFormula, writeStyle, writeValue } from './cell-input'
 import { clearContents } from './cells'
@@ -343,7 +344,8 @@ export function findTable(
 function refuseOverlap(sheet: Sheet, area: Area, self?: SheetTable): void {
   const other = sheet.tables.find((table) => table.id !== self?.id && intersection(table.area, area))
   if (other) throw new Error(`The range overlaps the table "${other.name}"`)
-  if (sheet.merges.some((merge) => intersection(merge, area))) throw new Error('A table can’t hold merged cells')
+  const merge = sheet.merges.find((one) => intersection(one, area))
+  if (merge) throw new Error(`A table can’t hold merged cells: separate ${areaName(merge)} first`)
   if ([...sheet.arrays.values()].some((array) => intersection(array, area)))
     throw new Error('A table can’t hold an array formula')
 }
