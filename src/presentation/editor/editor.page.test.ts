@@ -1340,13 +1340,18 @@ test('a slide style is for all slides, also for one that had a style of its own,
   expect(runs()[0]?.color).toBe('#4A3624')
 })
 
-test('a dark slide style is dark, also where the master names the light colour for its ground', async () => {
+test.each([
+  ['names the light colour for its ground', /"bg1"(?=\/>)/g, '"lt1"'],
+  [
+    'has a ground that follows no theme',
+    /<p:bg>.*?<\/p:bg>/s,
+    '<p:bg><p:bgPr><a:solidFill><a:srgbClr val="808080"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>',
+  ],
+])('a dark slide style is dark, also where the master %s', async (_, usual, own) => {
   const parts = [...readZip(Deck.create().kernel.save()).values()].map((one) => {
     const markup = () => new TextDecoder().decode(one.bytes())
     const isMaster = one.name.endsWith('slideMaster1.xml')
-    return isMaster
-      ? createZipEntry(one.name, new TextEncoder().encode(markup().replaceAll('"bg1"/>', '"lt1"/>')))
-      : one
+    return isMaster ? createZipEntry(one.name, new TextEncoder().encode(markup().replace(usual, own))) : one
   })
   const { wrapper } = await open({ source: writeZip(parts) })
   await page.getByRole('tab', { name: 'Design' }).click()

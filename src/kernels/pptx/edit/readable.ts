@@ -64,8 +64,10 @@ function onGround<Style extends PptxRunStyle>(
   isLine = false,
 ): Style {
   if (isEqual(before, now) && style.color === old.color && !style.wantedPaint) return style
-  // What was hidden before is so on purpose.
-  if (!old.wantedPaint && before !== undefined && isLostOn(old, before)) return style
+  // What was hidden before is so on purpose; what was pale there may be gone now.
+  const isHidden = before !== undefined && isLostOn(old, before)
+  if (isHidden && !old.wantedPaint && (now === undefined || contrast(style, now) > contrast(old, before) * 0.75))
+    return style
   const wanted = asWanted(style)
   // Whoever made the layout wanted them as pale as they are. Lines in a tint of an accent needn't be read.
   const isPale = made?.has(wanted.color ?? '') || (isLine && isEqual(before, now))

@@ -1,4 +1,4 @@
-import type { EditorAction, PptxRun, PptxSlide } from '../../model'
+import type { EditorAction, PptxDocument, PptxFill, PptxLayout, PptxRun } from '../../model'
 
 interface DesignPreset {
   readonly id: string
@@ -42,8 +42,19 @@ export const lookOf = ({ background, fill, color, fontFamily }: DesignPreset) =>
   fontFamily,
 })
 
+const followsTheme = ({ themeRefs }: PptxFill) =>
+  Object.values(themeRefs ?? {}).some((reference) => /^theme:(?:bg1|lt1|tx1|dk1)\b/.test(reference))
+
+/** Whether a layout has a ground that no theme changes: its master's picture or own colour, or that of an earlier look. */
+function hasFixedGround({ background, backgroundFill: own, masterId }: PptxLayout, { masters }: PptxDocument): boolean {
+  const fill = own ?? masters?.find(({ id }) => id === masterId)?.backgroundFill
+  if (!fill || followsTheme(fill)) return false
+  return !own || DESIGN_PRESETS.some((preset) => preset.background === background?.toUpperCase())
+}
+
 /** The look as that of the whole presentation, which is its theme's. */
-export function presetActions(preset: DesignPreset, slides: readonly PptxSlide[]): readonly EditorAction[] {
+export function presetActions(preset: DesignPreset, document: PptxDocument): readonly EditorAction[] {
+  const { slides, layouts = [] } = document
   const { isDark } = preset
   const look = lookOf(preset)
   const font = { latin: look.fontFamily }
@@ -66,6 +77,12 @@ export function presetActions(preset: DesignPreset, slides: readonly PptxSlide[]
     .map(({ id }) => id)
   const onTheme = { type: 'updateSlideBackground', background: null, keepLegible: true } as const
   return [
+    ...layouts
+      .filter((layout) => hasFixedGround(layout, document))
+      .map(
+        ({ id }) =>
+          ({ type: 'updateSlideLayout', layoutId: id, background: look.background, keepLegible: true }) as const,
+      ),
     // A picture that somebody chose as a background stays.
     ...slides
       .filter(({ backgroundFill }) => backgroundFill?.type !== 'image')
