@@ -110,6 +110,9 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
   function runByKey(found: Command<PresentationEditor>, target: Element): boolean {
     const isTyping = text.place.value !== undefined
     if (isTyping && leavesKeyToText(found.id)) return false
+    // All words of the chosen point, not all that stands on the slide.
+    if (found.id === 'arrange.all' && selection.diagramNodeId.value !== undefined && editor.typeInDiagram.value?.())
+      return true
     const command = (isTyping ? WHILE_TYPING : isInRail(target) ? AMONG_SLIDES : {})[found.id] ?? found
     const reason = whyNot(editor, command)
     if (leavesKeyToBrowser(command.id) && reason !== undefined) return false
@@ -264,7 +267,11 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
     ]
     if (!element || nodeId === undefined || !slide) return false
     const operation = { type: 'node.delete', nodeId } as const
+    const place = element.diagram?.nodes?.findIndex(({ id }) => id === nodeId) ?? 0
     deck.run([{ type: 'updateSmartArt', slideId: slide.id, elementId: element.id, operation }])
+    // Pressed once more, the key is for the next point, not for the whole diagram.
+    const left = selection.diagram.value?.diagram?.nodes ?? []
+    selection.selectDiagramNode((left[place] ?? left.at(-1))?.id)
     return true
   }
 

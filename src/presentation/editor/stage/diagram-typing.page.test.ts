@@ -232,6 +232,11 @@ test('on a selected diagram a click on words puts the caret there, and one besid
   await clickAt(words.left + words.width / 2, words.top - 3)
   await userEvent.keyboard('{Delete}')
   await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask people!', 'Swim'])
+  // The next one is chosen now, and means its own words.
+  await userEvent.keyboard('{Control>}a{/Control}Sail{Escape}')
+  await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask people!', 'Sail'])
+  await userEvent.keyboard('{Delete}')
+  await expect.poll(() => lines().map(({ textContent }) => textContent)).toEqual(['Ask people!'])
 })
 
 test('words typed after the first click on a diagram come to where that was', async () => {
