@@ -10,7 +10,7 @@ test('the numbers of a chart are typed row by row with Tab, past the buttons tha
   const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
   await page.getByRole('textbox', { name: 'Name of series 1' }).click()
   await userEvent.keyboard(
-    '{Control>}a{/Control}Lent{Tab}Slod{Tab}{Shift>}{Tab}{/Shift}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58{Tab}{Tab}{Enter}May',
+    'Lent{Tab}Slod{Tab}{Shift>}{Tab}{/Shift}Sold{Tab}{Tab}41{Tab}7{Tab}April{Tab}58{Tab}{Tab}{Enter}May',
   )
   expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({
     categories: ['Q1', 'April', 'May'],
@@ -26,7 +26,7 @@ test('arrows lead up and down in the numbers of a chart', async () => {
   const chart = { title: '', kind: 'column', categories: ['Q1', 'Q2'], series: [{ name: 'Lent', values: [1, 2] }] }
   const view = mount(UiChartTable, { attachTo: document.body, props: { chart } })
   await page.getByRole('textbox', { name: 'Lent Q1' }).click()
-  await userEvent.keyboard('{Control>}a{/Control}41{ArrowDown}58{ArrowDown}{ArrowUp}{ArrowUp}Sold')
+  await userEvent.keyboard('41{ArrowDown}58{ArrowDown}{ArrowUp}{ArrowUp}Sold')
   const series = [{ name: 'Sold', values: [41, 58] }]
   expect(view.emitted<[typeof chart]>('change')?.at(-1)?.[0]).toMatchObject({ series })
   view.unmount()
