@@ -317,6 +317,7 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['open', 'a,3/4/2026\nb,2026-01-05 08:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
   ['named months', 'a,07 Mar 2025\nb,7-MAR-2025\n 12.50 ,x', undefined, [45723, 45723, 12.5]],
   ['German months', 'a;7. März 2025\nb;7. Sept. 2025\n3,5;x', 'de-DE', [45723, 45907, 3.5]],
+  ['Hungarian', 'a;2025. 03. 07.\nb;7. 3. 2025\n3,5;x', 'de-DE', [45723, 45723, 3.5]],
   ['month first', 'a,"Mar 7, 2025"\nb,"Item 7, 2025"\n7,x', undefined, [45723, 'Item 7, 2025', 7]],
   ['American', 'a,"7,200"\nb,12.5%\n"$1,050.20",x', undefined, [7200, 0.125, 1050.2]],
   ['bracketed', 'a,(12.50)\nb,"€(1,280.00)"\n"(1,280)",x', undefined, [-12.5, -1280, -1280]],

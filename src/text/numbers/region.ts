@@ -9,6 +9,8 @@ export interface Region {
   readonly groupsInTwos: boolean
   /** Of a date in digits that begins with no year. */
   readonly dayComesFirst: boolean
+  /** Points part the numbers of a date, as in "2024. 1. 12." */
+  readonly datesHavePoints: boolean
   /** Long and short names in lower case and without points, and those beside a day. January first. */
   readonly monthNames: readonly (readonly string[])[]
 }
@@ -34,6 +36,7 @@ function readRegion({ tag, decimal, group, groupsInTwos, shortDate, ...names }: 
     groupSeparator: /\s/.test(group) ? ' ' : group,
     groupsInTwos,
     dayComesFirst: startsWithYear ? !/^(?:zh|ja|ko|en)/.test(tag) : shortDate.startsWith('d'),
+    datesHavePoints: shortDate.includes('.'),
     monthNames: names.months.map((month, index) =>
       [month, names.shortMonths[index]!, names.monthsOfDays[index]!].map(plainName),
     ),

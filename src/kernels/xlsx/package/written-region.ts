@@ -1,5 +1,10 @@
 import { MONEY_SIGN, type Region, regionOf, withUsualDigits } from '@/text/numbers'
-import { recognizeDateTimeInput, type RecognizedInput, recognizeNumberInput } from '@/spreadsheet/session/model'
+import {
+  plainDate,
+  recognizeDateTimeInput,
+  type RecognizedInput,
+  recognizeNumberInput,
+} from '@/spreadsheet/session/model'
 
 /** How a text file writes its numbers and dates, as far as that can be seen from them. */
 export interface WrittenRegion {
@@ -34,7 +39,7 @@ const SHORT_DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{2}$/
 const NAMED_MONTH = /^(\d{1,2})(\.?([- ]))([\p{L}\p{M}]{3,}\.?)\3\d{4}$/u
 /** As in "Mar 7, 2025". */
 const MONTH_FIRST = /^(\p{L}{3,}) (\d{1,2}), \d{4}$/u
-const YEAR_FIRST = /^\d{4}(?:\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?|年\d{1,2}月\d{1,2}日)$/
+const YEAR_FIRST = /^\d{4}(?:([/.])\d{1,2}\1\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?|年\d{1,2}月\d{1,2}日)$/
 
 /** How many show the way numbers are written. */
 const RECORDS_LOOKED_AT = 1000
@@ -58,7 +63,7 @@ export function writtenRegion(
     const isOrderOpen = seen.slashed && !seen.dayFirst && !seen.monthFirst
     if (++count > RECORDS_LOOKED_AT && !isOrderOpen) break
     for (const written of record) {
-      const field = withUsualDigits(written.trim())
+      const field = plainDate(withUsualDigits(written.trim()))
       if (count <= RECORDS_LOOKED_AT) {
         const digits = field.replace(SIGNS, '')
         if (COMMA_DECIMALS.test(digits)) numbers.comma++
@@ -94,7 +99,7 @@ export function writtenRegion(
 
 /** The date that a field with a short year shows, if it is one: that depends on what else its column holds. */
 export function shortDate(field: string, { region, isDateOpen }: WrittenRegion): RecognizedInput | undefined {
-  const mark = SHORT_DATE.exec(field)?.[2]
+  const mark = SHORT_DATE.exec(plainDate(field))?.[2]
   return mark && (mark === '.' || !isDateOpen) ? recognizeDateTimeInput(field, { region }) : undefined
 }
 
@@ -118,7 +123,7 @@ export function regionalValue(
   { region, isDateOpen }: WrittenRegion,
 ): { readonly value: number; readonly numberFormat?: string } | undefined {
   const hasBlanks = region.decimalSeparator === ',' && BLANK_GROUPS.test(written)
-  const field = hasBlanks ? written.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : written
+  const field = hasBlanks ? written.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : plainDate(written)
   if (DATE.test(field)) return isDateOpen ? undefined : recognizeDateTimeInput(field, { region })
   if (YEAR_FIRST.test(field)) return recognizeDateTimeInput(field, { region })
   const named = NAMED_MONTH.exec(field)

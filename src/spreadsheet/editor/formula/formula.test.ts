@@ -184,6 +184,20 @@ describe('typed text', () => {
     expect(cellFromText(share, '500 €', { locale }).value).toBe(500)
   })
 
+  test.each('bg bs cs de el fi fr hr hu it ja ko mk nl pl pt-PT ru sk sl sr sv th tr uk vi zh-TW'.split(' '))(
+    'a date that a cell shows in %s is one when it is entered again',
+    (tag) => {
+      const locale = { locale: tag }
+      for (const [value, numberFormat] of [
+        [45303, 'm/d/yyyy'],
+        [45303.5, 'm/d/yyyy h:mm'],
+      ] as const) {
+        const text = editableText({ value, style: { numberFormat } }, locale)
+        expect(parseCellInput(text, { locale }).value, text).toBe(value)
+      }
+    },
+  )
+
   test('counts dates as the workbook does', () => {
     const today = new Date(2024, 2, 1)
     expect(parseCellInput('1904-01-02', { today, locale: { dateSystem: 1904 } }).value).toBe(1)

@@ -81,6 +81,7 @@ export {
   type NumberInputOptions,
   numberWriter,
   parseDateInput,
+  plainDate,
   parseTimeInput,
   recognizeDateTimeInput,
   type RecognizedInput,

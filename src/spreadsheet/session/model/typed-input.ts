@@ -145,13 +145,25 @@ export interface DateInput {
   readonly numberFormat: string
 }
 
+/**
+ * A date without what is only written around its parts: "2024. 01. 12." and "12. 1. 2024" have blanks, "12.01.2024 г." a
+ * word for the year, "12 de enero de 2024" some between them.
+ */
+export const plainDate = (text: string): string =>
+  text
+    .replace(/(?<=\d{4})\s?[грr]\.?$/u, '')
+    .replace(/^(\d{1,4})\.\s?(\d{1,2})\.\s?(\d{1,4})\.?(?=$|\s\d{1,2}:)/, '$1.$2.$3')
+    .replace(/^(\d{1,2}) de (\p{L}{3,})(?: del?( \d{4}))?$/iu, '$1 $2$3')
+
 /** The date that a text names, in one of the forms that people of the region use, or in a usual English one. */
-export function parseDateInput(text: string, today: Date, region = regionOf()): DateInput | undefined {
+export function parseDateInput(typed: string, today: Date, region = regionOf()): DateInput | undefined {
+  const text = plainDate(typed)
   const thisYear = today.getFullYear()
   const { dayComesFirst: isDayFirst } = region
   const monthNumber = (name: string) => monthNamed(name, region)
   let match = /^(\d{4})([-/.])(\d{1,2})\2(\d{1,2})$/.exec(text)
-  if (match && (isDayFirst || match[2] !== '.')) return checkedDate(match[1]!, Number(match[3]), match[4]!, 'm/d/yyyy')
+  if (match && (isDayFirst || region.datesHavePoints || match[2] !== '.'))
+    return checkedDate(match[1]!, Number(match[3]), match[4]!, 'm/d/yyyy')
   // With points only where they don't part decimals.
   const [mark, two] = isDayFirst ? ['[-/.]', region.decimalSeparator === '.' ? '[-/]' : '[-/.]'] : ['/', '[-/]']
   match = new RegExp(`^(\\d{1,2})(${mark})(\\d{1,2})\\2(\\d{4}|\\d{2})$`).exec(text)
@@ -164,12 +176,14 @@ export function parseDateInput(text: string, today: Date, region = regionOf()): 
     const [day, month] = isDayFirst ? [match[1]!, match[2]!] : [match[2]!, match[1]!]
     return checkedDate(thisYear, Number(month), day, 'd-mmm')
   }
-  match = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?$/.exec(text)
-  if (match && (match[1] || match[3])) {
-    const [, year, month, day] = match
-    const numberFormat = `${year ? 'yyyy"年"' : ''}m"月"${day ? 'd"日"' : ''}`
-    return checkedDate(year ?? thisYear, Number(month), day ?? 1, numberFormat)
+  match = /^(?:(\d{4})([年년]) ?)?(\d{1,2})([月월])(?: ?(\d{1,2})([日일]))?$/.exec(text)
+  if (match && (match[1] || match[5])) {
+    const [, year, ofYear, month, ofMonth, day, ofDay] = match
+    const parts = [year && `yyyy"${ofYear}"`, `m"${ofMonth}"`, day && `d"${ofDay}"`].filter(Boolean)
+    return checkedDate(year ?? thisYear, Number(month), day ?? 1, parts.join(ofMonth === '월' ? ' ' : ''))
   }
+  match = /^(\d{4})\.?\s([\p{L}\p{M}]{3,12})\.?\s(\d{1,2})\.?$/u.exec(text)
+  if (match) return checkedDate(match[1]!, monthNumber(match[2]!), match[3]!, 'd-mmm-yy')
   match = /^(\d{1,2})(?:\.\s*|[-\s]\s*)([\p{L}\p{M}]{3,12})\.?(?:[-\s,]+(\d{4}|\d{2}))?[-\s,]*$/iu.exec(text)
   if (match) {
     const month = monthNumber(match[2]!)
