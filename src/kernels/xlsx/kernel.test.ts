@@ -364,6 +364,18 @@ test.each<[string, string, number | string]>([
 )
 
 test.each([
+  ['de-AT', '1.234,50'],
+  ['fr', '1.234,50'],
+  ['de', '1 234,50'],
+  ['en-US', "1'234.50"],
+])('in %s amounts of others are read as well, such as %s', (locale, amount) => {
+  const text = `Paid;Sum\n${amount};${amount} €\n`
+  const workbook = createDefaultWorkbookState('Text')
+  const { cells } = ask('openDelimited', { workbook, text, options: { locale } }).model.worksheets[0]
+  expect([cells.A2.value, cells.B2.value]).toEqual([1234.5, 1234.5])
+})
+
+test.each([
   ['08:30', '14:05', 'hh:mm'],
   ['8:30', '14:05', 'h:mm'],
 ])('times such as %s and %s look alike', (first, second, numberFormat) => {

@@ -4,6 +4,7 @@ import {
   recognizeDateTimeInput,
   type RecognizedInput,
   recognizeNumberInput,
+  withOwnGroups,
 } from '@/spreadsheet/session/model'
 
 /** How a text file writes its numbers and dates, as far as that can be seen from them. */
@@ -16,7 +17,7 @@ export interface WrittenRegion {
 
 const decimals = (point: string, group: string) =>
   new RegExp(
-    String.raw`^[-+]?(?:(?:0|\d{4,})${point}\d+|\d+${point}(?:\d{1,2}|\d{4,})|\d{1,3}(?:(?:${group}|\s)\d{3})+${point}\d+|\d{1,3}(?:${group}\d{3}){2,})$`,
+    String.raw`^[-+]?(?:(?:0|\d{4,})${point}\d+|\d+${point}(?:\d{1,2}|\d{4,})|\d{1,3}(?:(?:${group}|[\s'’])\d{3})+${point}\d+|\d{1,3}(?:${group}\d{3}){2,})$`,
   )
 /** "1.234" and "1,234" may be either. */
 const [COMMA_DECIMALS, POINT_DECIMALS] = [decimals(',', String.raw`\.`), decimals(String.raw`\.`, ',')]
@@ -122,8 +123,9 @@ export function regionalValue(
   written: string,
   { region, isDateOpen }: WrittenRegion,
 ): { readonly value: number; readonly numberFormat?: string } | undefined {
-  const hasBlanks = region.decimalSeparator === ',' && BLANK_GROUPS.test(written)
-  const field = hasBlanks ? written.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : plainDate(written)
+  const own = withOwnGroups(written, region)
+  const hasBlanks = region.decimalSeparator === ',' && BLANK_GROUPS.test(own)
+  const field = hasBlanks ? own.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : plainDate(own)
   if (DATE.test(field)) return isDateOpen ? undefined : recognizeDateTimeInput(field, { region })
   if (YEAR_FIRST.test(field)) return recognizeDateTimeInput(field, { region })
   const named = NAMED_MONTH.exec(field)

@@ -87,6 +87,7 @@ export {
   type RecognizedInput,
   recognizeNumberInput,
   recognizeWholeDate,
+  withOwnGroups,
   type TimeInput,
 } from './typed-input'
 export type { TransactionEffect, TransactionResult } from './transaction-result'

@@ -26,12 +26,27 @@ const DOLLARS_AND_CENTS = '$#,##0.00_);[Red]\\($#,##0.00\\)'
 /** What a percentage means. A plain division makes a little less than 0.028 of 2.8 %, and lookups wouldn't find it. */
 export const hundredth = (percentage: number): number => Number((percentage / 100).toPrecision(15))
 
+const GROUPS = /^(\D*\d{1,3})([.,\s'’])(\d{3}(?:\2\d{3})*)([.,])(\d+\D*)$/
+
+/**
+ * An amount with the region's own sign between its thousands. Decimals behind them leave no doubt: Austrian bills have
+ * "1.234,50", though a blank would stand there by rule.
+ */
+export function withOwnGroups(
+  text: string,
+  { decimalSeparator, groupSeparator }: Pick<Region, 'decimalSeparator' | 'groupSeparator'>,
+): string {
+  const [, first, mark, rest, point, end] = GROUPS.exec(text) ?? []
+  if (!mark || mark === point || point !== decimalSeparator) return text
+  return first + groupSeparator + rest!.replaceAll(mark, groupSeparator) + point + end
+}
+
 export function recognizeNumberInput(
   text: string,
   { decimalSeparator = '.', groupSeparator = ',', groupsInTwos = false }: NumberInputOptions = {},
 ): RecognizedInput | undefined {
   let sign = 1
-  let rest = text
+  let rest = withOwnGroups(text, { decimalSeparator, groupSeparator })
   /** Negative numbers may stand in brackets; "(030)" is the beginning of a telephone number. */
   const takeSign = () => {
     const [, bracketed] = /^\((?!0\d)(.*)\)$/s.exec(rest) ?? []
