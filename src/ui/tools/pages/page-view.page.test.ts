@@ -84,6 +84,11 @@ test('pages that were seen whole stay so beside something that takes their room,
   // Whoever looks closer than that has chosen so.
   await view.setZoom(2)
   expect(await zoomWith(300)).toBe(2)
+  // The view may get narrower before the other goes.
+  view.fit('width')
+  shown.element.style.width = '500px'
+  await vi.waitFor(() => expect(view.zoom.value).toBeLessThan(0.4))
+  expect(await zoomWith(0)).toBe(0.77)
   shown.unmount()
 })
 

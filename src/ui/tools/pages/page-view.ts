@@ -294,7 +294,10 @@ export function usePageView(
       if (isTurned && (!fitted || zoomBeforeTurn !== undefined)) return fitTurned(partInView()?.y)
       const { left, top } = element.getBoundingClientRect()
       const next = fitted && zoomToFit(fitted)
-      if (next) void zoomAt(next, { x: left + width / 2, y: top }).then(centre)
+      if (!next) return
+      // What takes some of their room may go right after it.
+      if (reserved(element)) crowded = { before: zoom.value, after: next }
+      void zoomAt(next, { x: left + width / 2, y: top }).then(centre)
     })
     observer.observe(element)
     onCleanup(() => observer.disconnect())
