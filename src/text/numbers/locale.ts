@@ -47,7 +47,7 @@ export const currencyOf = (locale: string): string =>
   CURRENCIES.get(new Intl.Locale(locale).maximize().region ?? '') ?? DEFAULT_LOCALE_SETTINGS.currency
 
 /** Pattern of the signs that people write beside amounts of money, whatever the region. */
-export const MONEY_SIGN = String.raw`(?:R\$|[$€£¥￥₹₩₽₺₴]|zł|Kč|kr\.?|Ft|CHF|EUR|USD|GBP)`
+export const MONEY_SIGN = String.raw`(?:R\$|[$€£¥￥₹₩₽₺₴₪₫฿円元원đ]|zł|Kč|kr\.?|Ft|lei|TL(?!\d)|Rp|руб\.?|грн\.?|лв\.?|CHF|EUR|USD|GBP|SEK|NOK|DKK|PLN|CZK|HUF|RON)`
 
 const LETTER_REGIONS = new Set('US CA MX PR PH CL CO VE CR DO GT NI PA SV'.split(' '))
 

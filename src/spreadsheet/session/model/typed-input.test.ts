@@ -34,12 +34,25 @@ test.each<[string, number, string?]>([
   expect(recognizeNumberInput(text)).toEqual({ value, ...(numberFormat ? { numberFormat } : {}) })
 })
 
-test.each(['(030)', '12-', '-12.50-', '€', '1,23', '3 1/0', '1/2', '12abc', '', '.', '-', '1e999', '%', '1.2.3'])(
-  '"%s" is no number',
-  (text) => {
-    expect(recognizeNumberInput(text)).toBeUndefined()
-  },
-)
+test.each([
+  '(030)',
+  '12-',
+  '-12.50-',
+  '€',
+  '1,23',
+  '3 1/0',
+  '1/2',
+  '12abc',
+  '',
+  '.',
+  '-',
+  '1e999',
+  '%',
+  '1.2.3',
+  'TL12',
+])('"%s" is no number', (text) => {
+  expect(recognizeNumberInput(text)).toBeUndefined()
+})
 
 const today = new Date(2026, 6, 1)
 
@@ -81,6 +94,9 @@ test.each<[string, string, number | [number, number, number], string?]>([
   ['de-CH', '1’234.50', 1234.5, '#,##0.00'],
   ['pl-PL', '1 234,50 zł', 1234.5, '#,##0.00\\ "zł"'],
   ['nb-NO', 'kr 75', 75, '"kr"\\ #,##0'],
+  ['tr-TR', '1.234,50 TL', 1234.5, '#,##0.00\\ "TL"'],
+  ['ja-JP', '1,234円', 1234, '#,##0"円"'],
+  ['ru-RU', '1 234,50 руб.', 1234.5, '#,##0.00\\ "руб."'],
   ['de-DE', '-1.234,50 EUR', -1234.5, '#,##0.00\\ "EUR"'],
   ['de-CH', 'CHF 12.50', 12.5, '"CHF"\\ #,##0.00'],
   ['de-DE', '24.12.2026', [2026, 12, 24], 'm/d/yyyy'],
