@@ -225,7 +225,8 @@ class TextLines {
     const { style, line } = this.look(number)
     const kind = page.kinds[at]
     const isText = kind === TEXT || kind === OWN_TEXT
-    const isWrapped = wraps && style.wrapText === true
+    // Numbers only have the lines of their format.
+    const isWrapped = wraps && style.wrapText === true && (isText || !!style.numberFormat?.includes('\n'))
     if (kind !== EMPTY && style.textRotation) return rotatedHeight(this.text(page, at), style, line)
     if (kind === EMPTY || (!isText && !isWrapped)) return line
     const measure = () => estimateCellTextHeight(this.text(page, at), { ...style, wrapText: isWrapped }, width)

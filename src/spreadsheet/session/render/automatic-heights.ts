@@ -69,7 +69,9 @@ export function createAutomaticHeights() {
           const look = block.look(offset, column)
           const { style } = look
           if (isRotated(style)) continue
-          if (!isWrapping(style)) {
+          const wrapped = isWrapping(style) ? block.cell(offset, column)! : undefined
+          // Numbers never break, however many digits they have behind those that are shown.
+          if (!wrapped || typeof plainCellValue(wrapped) === 'number') {
             const line = lineOf(look)
             if (line <= usual + 2 || line <= (own.get(row) ?? 0)) continue
             const merge = mergeAt(row, column)
@@ -80,8 +82,7 @@ export function createAutomaticHeights() {
           const width = sizeOf(columns, column)
           if (width === 0) continue
           const room = Math.max(1, width - 2 * TEXT_INSET - (style?.indent ?? 0) * INDENT - 2)
-          const cell = block.cell(offset, column)!
-          own.set(row, Math.max(own.get(row) ?? 0, measureWrappedCellHeight(cell, room, theme)))
+          own.set(row, Math.max(own.get(row) ?? 0, measureWrappedCellHeight(wrapped, room, theme)))
           measured++
         }
       }

@@ -29,6 +29,7 @@ import { paintSparkline, type Sparkline } from './sparklines'
 import { placePivotTables } from './pivot-style'
 import { type PlacedTable, placeTables } from './table-style'
 import {
+  breaksLines,
   computeOverflowSpans,
   fitCellText,
   INDENT,
@@ -435,12 +436,13 @@ export class CellPresentation {
     const css = cssOf(style, workbook, look, scriptOf(text, workbook))
     const color = draft.formatted.color ?? textColorOn(look, style?.font?.color, this.plainColor)
     const size = draft.fontScale && `font-size:${(style?.font?.size ?? DEFAULT_FONT_SIZE) * draft.fontScale}pt;`
+    const wraps = breaksLines(style, text, draft.isNumber) && !isRotated(style)
     const isHidden = visual.dataBar?.showValue === false || visual.icon?.showValue === false
     const box =
       `left:${startOf(columns, column) - 1}px;width:${width + 1}px;height:${height + 1}px;` +
       (layers.length ? `background:${layers.join()};` : '') +
       (merge ? 'z-index:1;' : '') +
-      (text ? `${css.text}${alignmentCss(draft, width, height === DEFAULT_ROW_PIXELS)}` : '') +
+      (text ? `${css.text}${wraps ? WRAPPING : ''}${alignmentCss(draft, width, height === DEFAULT_ROW_PIXELS)}` : '') +
       (color ? `color:${cssColor(color, 'inherit')};` : '') +
       (size ?? '') +
       (draft.spacing ? `letter-spacing:${draft.spacing.toFixed(3)}px;` : '') +
@@ -627,7 +629,7 @@ function cssOf(
   let css = scripts.get(script)
   if (!css) {
     css = {
-      text: fontCss(style?.font, workbook, script) + (isWrapping(style) && !isRotated(style) ? WRAPPING : ''),
+      text: fontCss(style?.font, workbook, script),
       value: rotationCss(style) + baselineCss(style?.font) + accountingLine(style?.font),
     }
     scripts.set(script, css)

@@ -102,6 +102,8 @@ describe('text in its cell', () => {
     ['wide, drawn closer', fit('a'.repeat(12)), { spacing: expect.closeTo(-0.067, 3) }],
     ['wide, of joined letters', fit('ب'.repeat(12)), { isOverflowing: true }],
     ['a number without room', fit('12345678901234', {}, { isNumber: true }), { text: '###########', isHashed: true }],
+    ['a wrapped number', fit('12345678901234', { wrapText: true }, { isNumber: true }), { isHashed: true }],
+    ['a number of two lines', fit('Jan\n27', { wrapText: true }, { isNumber: true }), { text: 'Jan\n27' }],
     [
       'a General number',
       fit('1.23456789012', {}, { isNumber: true, inCharacters: (count: number) => '1.23456789012'.slice(0, count) }),
@@ -199,6 +201,13 @@ test('rows of a large sheet grow too, and only what wraps is read', () => {
   }
   const large = { ...sheet, cells: createSheetCells([block]) }
   expect([...createAutomaticHeights()(large, columns, frame.workbook.theme)]).toEqual([[3, 55]])
+})
+
+test('a wrapped number takes one line, however many digits it has behind those shown', () => {
+  const style: CellStyle = { wrapText: true, numberFormat: '0%' }
+  const { rows, row } = present({ A1: { value: 0.34831521739130444, style }, A2: { value: 'a '.repeat(30), style } })
+  expect([0, 1].map((index) => sizeOf(rows, index) > 28)).toEqual([false, true])
+  expect([0, 1].map((index) => row(index).cells[0]!.box.includes('pre-wrap'))).toEqual([false, true])
 })
 
 test('wrapped parts of a text are measured in their own fonts, in lines as high as those of their cell', () => {

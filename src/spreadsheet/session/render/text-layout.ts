@@ -15,6 +15,10 @@ export type TextAlignment = 'left' | 'center' | 'right' | 'fill' | 'justify' | '
 export const isWrapping = (style: CellStyle | undefined): boolean =>
   !!style?.wrapText || style?.horizontalAlignment === 'justify' || style?.horizontalAlignment === 'distributed'
 
+/** Numbers stay in one piece, unless their format has lines of its own. */
+export const breaksLines = (style: CellStyle | undefined, text: string, isNumber: boolean): boolean =>
+  isWrapping(style) && (!isNumber || /[\r\n]/.test(text))
+
 export const isRotated = (style: CellStyle | undefined): boolean => !!style?.textRotation
 
 /** Lines of a text show only where it wraps. */
@@ -59,7 +63,7 @@ export function fitCellText({
   needed: given,
   inCharacters,
 }: FitInput): FittedText {
-  const wraps = isWrapping(style)
+  const wraps = breaksLines(style, whole, isNumber)
   const text = wraps ? whole : withoutBreaks(whole)
   if (!text) return { text }
   const room = Math.max(0, width - 2 * TEXT_INSET - (style?.indent ?? 0) * INDENT)
