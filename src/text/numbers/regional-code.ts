@@ -18,6 +18,9 @@ const FIXED = /"[^"]*"?|\[[^\]]*\]?|[\\_*].|AM\/PM|A\/P/gi
 /** "#.##0", "0.000,00" and "0,00". */
 const COMMA_DECIMALS = /\.##0|\..*,[0?]|^[0#?]+,[0?]+$/
 
+/** As in "# ##0". */
+const BLANK_GROUP = /(?<=[#0])\s(?=[#0]{3}(?![#0]))/g
+
 const rewrite = (code: string, change: (part: string) => string) => {
   let [text, from] = ['', 0]
   for (const { 0: fixed, index } of code.matchAll(FIXED)) {
@@ -35,9 +38,14 @@ export function neutralFormatCode(code: string, locale = DEFAULT_LOCALE_SETTINGS
   if (/^standard$/i.test(code)) return 'General'
   const plain = code.replace(FIXED, '')
   if (/[0#?]/.test(plain)) {
-    if (regionOf(locale).decimalSeparator !== ',') return code
-    const isRegional = plain.match(/[0#?.,]+/g)!.some((digits) => COMMA_DECIMALS.test(digits))
-    return isRegional ? rewrite(code, (part) => part.replace(/[.,]/g, (sign) => (sign === ',' ? '.' : ','))) : code
+    const { decimalSeparator, groupSeparator } = regionOf(locale)
+    if (decimalSeparator !== ',') return code
+    const withPoints = (part: string) => (groupSeparator === ' ' ? part.replace(BLANK_GROUP, '.') : part)
+    const isRegional = withPoints(plain)
+      .match(/[0#?.,]+/g)!
+      .some((digits) => COMMA_DECIMALS.test(digits))
+    if (!isRegional) return code
+    return rewrite(code, (part) => withPoints(part).replace(/[.,]/g, (sign) => (sign === ',' ? '.' : ',')))
   }
   const letters = DATE_LETTERS[locale.slice(0, 2).toLowerCase()]
   if (!letters) return code
