@@ -536,6 +536,20 @@ test.each([
   expect([formatRangeAddress(range), hasHeader]).toEqual([expected, false])
 })
 
+test.each([
+  ['B3', 'B2:C4'],
+  ['A2:C4', 'B2:C4'],
+  ['C5', 'B5:C6'],
+  ['B2:C6', 'A2:C6'],
+])('rows beside a merged name are sorted without it: %s', (selected, expected) => {
+  const shell = { A2: 'Shell', B2: 'Roof', C2: 12, B3: 'Floor', C3: 2, B4: 'Doors', C4: 9 }
+  const inside = { A5: 'Inside', B5: 'Paint', C5: 3, B6: 'Heating', C6: 7, A7: 'Total', C7: '=SUM(C2:C6)' }
+  const cells = { A1: 'Phase', B1: 'Trade', C1: 'Costs', ...shell, ...inside }
+  const [hall] = sessionOf(cells, { merges: ['A2:A4', 'A5:A6'] }).getSnapshot().workbook.worksheets
+  const { range, hasHeader } = findList(hall!, parseRangeAddress(selected))
+  expect([formatRangeAddress(range), hasHeader]).toEqual([expected, false])
+})
+
 test('sums below a list stay there when it is sorted', () => {
   const cells = { A1: 'Part', B1: 'Sold', A2: 'Tyre', B2: 7, A3: 'Bell', B3: 4, A4: 'Chain', B4: 5 }
   const reserve = { A5: 'Reserve', B5: '=SUM(B2:B4)*5%' }

@@ -187,6 +187,10 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
     const hasHeader = filter ? filter.hasHeader !== false : looksLikeHeader(sheet, region)
     const group = filter || isFiltering || isWholeColumn ? undefined : summedGroup(sheet, whole, cell.row)
     const first = region.start.row + Number(hasHeader)
+    const label = filter || isFiltering || isWholeColumn ? undefined : labelBeside(sheet, region, cell.row)
+    if (label && label.start.row >= first) {
+      return { range: withoutLabels(sheet, withRows(region, label.start.row, label.end.row)), hasHeader: false }
+    }
     return group && (group.total <= region.end.row || group.first > first)
       ? { range: withRows(region, group.first, group.last), hasHeader: false }
       : { range: region, hasHeader }
@@ -196,7 +200,33 @@ export function findList(sheet: WorksheetState, selected: CellRange, isFiltering
     start: { row: start.row, column: Math.min(start.column, region.start.column) },
     end: { row: selected.end.row, column: Math.max(selected.end.column, region.end.column) },
   }
-  return { range, hasHeader: looksLikeHeader(sheet, range) }
+  const list = isFiltering ? range : withoutLabels(sheet, range)
+  return { range: list, hasHeader: looksLikeHeader(sheet, list) }
+}
+
+/** The merged cell at the edge of a list that names several of its rows, among them the given one. */
+const labelBeside = (sheet: WorksheetState, { start, end }: CellRange, row: number) =>
+  sheet.merges
+    .map(parseRangeAddress)
+    .find(
+      (merge) =>
+        merge.start.row <= row &&
+        merge.end.row >= row &&
+        merge.end.row > merge.start.row &&
+        merge.end.row <= end.row &&
+        (merge.start.column === start.column || merge.end.column === end.column),
+    )
+
+/** A merged cell beside all rows of a range, such as the name of a department, stays beside them in any order. */
+function withoutLabels(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+  const labels = sheet.merges
+    .map(parseRangeAddress)
+    .filter((merge) => merge.start.row <= start.row && merge.end.row >= end.row && end.row > start.row)
+  const isLabel = (column: number) => labels.some((label) => label.start.column <= column && label.end.column >= column)
+  let [left, right] = [start.column, end.column]
+  while (left < right && isLabel(left)) left++
+  while (left < right && isLabel(right)) right--
+  return { start: { ...start, column: left }, end: { ...end, column: right } }
 }
 
 const withRows = ({ start, end }: CellRange, first: number, last: number): CellRange => ({
