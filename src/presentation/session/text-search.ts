@@ -34,7 +34,7 @@ export interface TextHit {
 
 /** Finds every occurrence. A pattern that can't be read fails with a `SyntaxError`. */
 export const createTextPattern = (query: string, { matchCase, regex }: SearchOptions = {}): RegExp =>
-  new RegExp(regex ? query : patternOfWords(query), matchCase ? 'gu' : 'giu')
+  new RegExp(regex ? query : patternOfWords(query, matchCase), matchCase ? 'gu' : 'giu')
 
 /** Where texts of a deck say something, in the order of the slides. */
 export function findText(deck: PptxDocument, query: string, options?: SearchOptions): TextHit[] {

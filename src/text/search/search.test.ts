@@ -4,6 +4,8 @@ import { patternOfWords, textWith } from '.'
 it.each([
   ["it's", 'So it’s done', 'it’s'],
   ['a+b', 'a+b', 'a+b'],
+  ['ist', 'İstanbul', 'İst'],
+  ['ISPARTA', 'ısparta', 'ısparta'],
   ['يقدم', 'كان يُقدَّم الشاي', 'يُقدَّم'],
   ['يُقدم', 'يُقدَّم', 'يُقدَّم'],
   ['الى', 'من هنا إلى هناك', 'إلى'],

@@ -29,6 +29,6 @@ function searchPattern(query: string): RegExp | undefined {
     .split(new RegExp(`${blank}+`, 'u'))
     .filter(Boolean)
   if (words.length === 0) return undefined
-  const letters = words.map((word) => Array.from(word, patternOfWords).join(`${invisible}*`))
+  const letters = words.map((word) => Array.from(word, (letter) => patternOfWords(letter)).join(`${invisible}*`))
   return new RegExp(letters.join(`${invisible}*${blank}(?:${blank}|${invisible})*`), 'giu')
 }

@@ -2455,6 +2455,15 @@ test.each([
   expect([B1, B2]).toEqual(expected)
 })
 
+test.each([
+  ['tr', 'İSTANBUL', 'ığdır'],
+  ['de-DE', 'ISTANBUL', 'iğdir'],
+])('in %s capitals are those of the language', (locale, upper, lower) => {
+  const workbook = workbookOf({ A1: '=UPPER("istanbul")', A2: '=LOWER("IĞDIR")' })
+  change(workbook, { type: 'locale.set', settings: { locale } })
+  expect(valuesOf(workbook)).toEqual({ A1: upper, A2: lower })
+})
+
 test('merged cells keep what they show when their first column or row goes', () => {
   const workbook = workbookOf({ C2: { value: 'Title', style: { font: { bold: true } } }, A5: '=A1', A1: 3 })
   change(

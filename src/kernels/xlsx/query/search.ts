@@ -40,7 +40,7 @@ export interface SearchMatch {
 /** What to look for, for `String.replace` too. Patterns that could run for ages are refused. */
 export function searchPattern(query: string, { matchCase, wholeCell, useRegExp }: SearchOptions): RegExp {
   if (useRegExp) refuseSlowPattern(query)
-  const source = useRegExp ? query : patternOfWords(query)
+  const source = useRegExp ? query : patternOfWords(query, matchCase)
   try {
     return new RegExp(wholeCell ? `^(?:${source})$` : source, matchCase ? 'gu' : 'giu')
   } catch {

@@ -30,6 +30,7 @@ test.each<[string, number, string?]>([
   ['1e3', 1000, '0.00E+00'],
   ['.5', 0.5],
   ['5.', 5],
+  ['%12', 0.12, '0%'],
 ])('"%s" is the number %d', (text, value, numberFormat) => {
   expect(recognizeNumberInput(text)).toEqual({ value, ...(numberFormat ? { numberFormat } : {}) })
 })

@@ -71,8 +71,9 @@ export function recognizeNumberInput(
     sign = -1
     rest = rest.slice(0, -1).trim()
   }
-  const isPercent = rest.endsWith('%')
-  if (isPercent) rest = rest.slice(0, -1).trim()
+  // Turks and Basques write it before the number.
+  const isPercent = /^%|%$/.test(rest)
+  if (isPercent) rest = rest.replace(/^%|%$/, '').trim()
 
   if (!currency && !isPercent) {
     const fraction = /^(\d+)\s+(\d+)\/(\d+)$/.exec(rest) ?? /^()(0+)\/(\d+)$/.exec(rest)

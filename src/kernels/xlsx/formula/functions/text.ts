@@ -52,10 +52,16 @@ function substitute(text: string, old: string, next: string, which?: number): st
 const trim = (text: string) => text.replace(/ +/g, ' ').replace(/^ | $/g, '')
 
 /** A capital for each letter that follows none: "O'Hara", "76Budget". */
-const proper = (text: string) =>
+const proper = (text: string, language: string) =>
   text
-    .toLowerCase()
-    .replace(/(^|[^\p{L}\p{M}])(\p{L})/gu, (_, before: string, letter: string) => before + letter.toUpperCase())
+    .toLocaleLowerCase(language)
+    .replace(
+      /(^|[^\p{L}\p{M}])(\p{L})/gu,
+      (_, before: string, letter: string) => before + letter.toLocaleUpperCase(language),
+    )
+
+/** Turkish has capitals of its own for "i" and "ı"; those of all others are the same everywhere. */
+const lettersOf = ({ workbook }: Evaluation) => /^(?:tr|az)\b/.exec(workbook.content.locale.locale)?.[0] ?? 'en'
 
 function join(e: Evaluation, separators: Value, skipsEmpty: boolean, ...values: Value[]): string | CellError {
   const between = textsOf(e, [separators])
@@ -236,9 +242,9 @@ export const TEXT: FunctionTable = {
     start < 1 ? VALUE_ERROR : text.slice(Math.trunc(start) - 1, Math.trunc(start) - 1 + count(length)),
   ),
   LEN: plain('s', (text: string) => text.length),
-  LOWER: plain('s', (text: string) => text.toLowerCase()),
-  UPPER: plain('s', (text: string) => text.toUpperCase()),
-  PROPER: plain('s', proper),
+  LOWER: inCell('s', (e, text: string) => text.toLocaleLowerCase(lettersOf(e))),
+  UPPER: inCell('s', (e, text: string) => text.toLocaleUpperCase(lettersOf(e))),
+  PROPER: inCell('s', (e, text: string) => proper(text, lettersOf(e))),
   TRIM: plain('s', trim),
   CLEAN: plain('s', (text: string) =>
     Array.from(text)
