@@ -2459,8 +2459,13 @@ test.each([
   ['tr', 'İSTANBUL', 'ığdır'],
   ['de-DE', 'ISTANBUL', 'iğdir'],
 ])('in %s capitals are those of the language', (locale, upper, lower) => {
-  const workbook = workbookOf({ A1: '=UPPER("istanbul")', A2: '=LOWER("IĞDIR")' })
-  change(workbook, { type: 'locale.set', settings: { locale } })
+  const workbook = workbookOf({})
+  const cells = ['=UPPER("istanbul")', '=LOWER("IĞDIR")'].map((formula) => [{ formula }])
+  change(
+    workbook,
+    { type: 'locale.set', settings: { locale } },
+    { type: 'range.setCells', sheet, range: 'A1:A2', cells },
+  )
   expect(valuesOf(workbook)).toEqual({ A1: upper, A2: lower })
 })
 
