@@ -176,6 +176,20 @@ test('on a tablet a finger draws a shape on a slide, which is typed into at once
   expect((await shape.boundingBox())!.width).toBeGreaterThan(width / 3)
 })
 
+test('the keyboard of a tablet leaves the slide room, and the commands are a tap away', async ({ openPage }) => {
+  const page = await openPage({ hasTouch: true, isMobile: true, viewport: { width: 1024, height: 768 }, locale: 'en' })
+  await page.getByRole('button', { name: 'Presentation' }).tap()
+  const title = (await page.locator('.qrn-kit-pptx-stage__sheet [data-element-id]').first().boundingBox())!
+  await page.touchscreen.tap(title.x + title.width / 2, title.y + title.height / 2)
+  await raiseKeyboard(page, 380)
+  const width = async () => (await page.locator('.qrn-kit-pptx-stage__sheet').boundingBox())!.width
+  const bold = page.getByRole('button', { name: 'Bold', exact: true })
+  await bold.waitFor({ state: 'hidden' })
+  await expect.poll(width).toBeGreaterThan(400)
+  await page.getByRole('tab', { name: 'Home' }).tap()
+  await bold.waitFor()
+})
+
 test('a swipe to the slide before doesn’t leave the page', async ({ openPage }) => {
   const page = await openPage({ ...phone, locale: 'en' })
   const file = { name: 'harbour.pptx', mimeType: '', buffer: Buffer.from(Deck.create().kernel.save()) }

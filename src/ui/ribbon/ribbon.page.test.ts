@@ -84,10 +84,12 @@ test('the tabs collapse the ribbon when their owner listens for it', async () =>
   const { events } = mountTabs(900, { 'onUpdate:collapsed': collapse, collapsed: true })
   document.querySelector<HTMLElement>('[role="tab"]')!.click()
   expect(events).not.toHaveBeenCalled()
+  // Whoever presses a tab wants its commands.
+  expect(collapse.mock.calls).toEqual([[false]])
   const button = document.querySelector<HTMLElement>('.qrn-kit-ui-ribbon-tabs__collapse')!
   expect([button.ariaLabel, button.ariaExpanded]).toEqual(['Expand the ribbon', 'false'])
   button.click()
-  expect(collapse).toHaveBeenCalledWith(false)
+  expect(collapse.mock.calls).toEqual([[false], [false]])
 })
 
 test('on phones nothing overflows and some tabs stay away', async () => {
