@@ -2556,14 +2556,35 @@ test('copied parts of what a formula fills are values, and all of it with the fo
   expect(valuesOf(workbook)).toMatchObject({ E1: 1, E4: 4 })
 })
 
-test('columns change places under a title that spans them, but the first one holds it', () => {
+test('columns change places under a title that spans them', () => {
   const workbook = workbookOf({ A1: 'Title', A2: 'Item', B2: 'Net', C2: 'Due' }, {}, { merges: ['A1:C1'] })
   const move = (index: number, destination: number) =>
     change(workbook, { type: 'column.move', sheet, index, count: 1, destination })
   move(2, 1)
   expect(cellsOf(workbook)).toEqual({ A1: 'Title', A2: 'Item', B2: 'Due', C2: 'Net' })
+  move(0, 2)
+  expect(cellsOf(workbook)).toEqual({ A1: 'Title', A2: 'Due', B2: 'Net', C2: 'Item' })
   expect(workbook.introduce().model.worksheets[0]!.merges).toEqual(['A1:C1'])
-  expect(() => move(0, 2)).toThrow('tear merged cells')
+})
+
+test.each([
+  ['within its group', 0, 2, ['Floor', 'Doors', 'Roof', 'Heating', 'Paint'], ['A1:A3', 'A4:A5'], '=A1&A4'],
+  ['to the beginning of its group', 2, 0, ['Doors', 'Roof', 'Floor', 'Heating', 'Paint'], ['A1:A3', 'A4:A5'], '=A1&A4'],
+  ['into the group above', 3, 1, ['Roof', 'Heating', 'Floor', 'Doors', 'Paint'], ['A1:A4'], '=A1&A5'],
+  ['into the group below', 0, 3, ['Floor', 'Doors', 'Heating', 'Roof', 'Paint'], ['A1:A2', 'A3:A5'], '=A1&A3'],
+  ['out of all groups', 2, 4, ['Roof', 'Floor', 'Heating', 'Paint', 'Doors'], ['A1:A2', 'A3:A4'], '=A1&A3'],
+])('a row goes %s, whose merged name stays beside the others', (_, index, destination, trades, merges, names) => {
+  const phases = { A1: { value: 'Shell', style: { fill: '#FF0000' } }, A4: 'Inside', A6: 'Total', B6: '=A1&A4' }
+  const rows = { B1: 'Roof', B2: 'Floor', B3: 'Doors', B4: 'Heating', B5: 'Paint' }
+  const workbook = workbookOf({ ...phases, ...rows }, {}, { merges: ['A1:A3', 'A4:A5'] })
+  change(workbook, { type: 'row.move', sheet, index, count: 1, destination })
+  const cells = cellsOf(workbook)
+  expect(['B1', 'B2', 'B3', 'B4', 'B5'].map((address) => cells[address])).toEqual(trades)
+  expect(workbook.introduce().model.worksheets[0]!.merges).toEqual(merges)
+  expect(cells.B6).toBe(names)
+  expect(valuesOf(workbook).B6).toBe('ShellInside')
+  // A row with a name of its own would lose it.
+  expect(() => change(workbook, { type: 'row.move', sheet, index: 5, count: 1, destination: 1 })).toThrow('tear merged')
 })
 
 test('subtotals that leave out hidden rows follow as rows are hidden and groups are closed', () => {

@@ -38,6 +38,7 @@ import {
   reorderedIndex,
   withFormulas,
 } from './follow-change'
+import { type RearrangedMerge, rearrangedLines, rearrangeMerges, type Reorder } from './merges-in-order'
 import { columnFormatAt, formatColumns, formatRows, joinColumns } from './row-column-formats'
 import { changeLines, lineAt, losesSummary, renewSummary } from './rows-columns'
 import { refusePivotPart } from './target-area'
@@ -269,9 +270,11 @@ function* reorder(
   if (end > (axis === 'row' ? LAST_ROW : LAST_COLUMN) + 1) throw new Error('The block doesn’t fit on the sheet')
   const isCut =
     sheet.tables.some((table) => isTorn(table.area, change) && !isWithin(table, change)) ||
-    sheet.merges.some((area) => isTorn(area, change) && !isBehindFirst(area, change)) ||
     [...sheet.arrays.values()].some((area) => isTorn(area, change))
   if (isCut) throw new Error('This would tear merged cells, a table or an array')
+  const { merges, rearranged } = rearrangeMerges(sheet, change)
+  if (rearranged.length) context.workbook.keep()
+  const before = context.workbook.sheet(key)!
   if (axis === 'row') {
     const [low, high] = destination < index ? [destination, index + count] : [index, destination + count]
     const stretches: RowStretch[] = [
@@ -303,8 +306,30 @@ function* reorder(
   joinGroup(context, context.workbook.edit(key), change)
   const former = new Map<number, number>()
   for (let one = Math.min(index, destination); one < end; one++) former.set(reorderedIndex(one, change), one)
+  if (rearranged.length) context.workbook.edit(key).merges = []
   yield* follow(context, key, change, (one) => former.get(one) ?? one)
+  if (!rearranged.length) return count
+  for (const merge of rearranged) yield* keepMergedLook(context, before, merge, change)
+  context.workbook.edit(key).merges = merges
   return count
+}
+
+/** What merged cells show stands in their first one, and their edges are those of the outer ones: both stay there. */
+function* keepMergedLook(context: ActionContext, from: Sheet, merge: RearrangedMerge, change: Reorder): Steps<void> {
+  const { key } = from
+  const isRow = change.axis === 'row'
+  const { top, left, bottom, right } = merge.before
+  const row = isRow ? reorderedIndex(top, change) : top
+  const column = isRow ? left : reorderedIndex(left, change)
+  const { after } = merge
+  yield* moveCells(context, key, { top: row, left: column, bottom: row, right: column }, key, after.top, after.left)
+  const { cells } = context.workbook.edit(key)
+  for (const [line, former] of rearrangedLines(merge, change)) {
+    for (let across = isRow ? left : top; across <= (isRow ? right : bottom); across++) {
+      if (isRow) cells.setStyle(line, across, from.cells.style(former, across))
+      else cells.setStyle(across, line, from.cells.style(across, former))
+    }
+  }
 }
 
 /** Lets everything else follow after rows or columns have moved. `former` gives the old index of a present one. */
@@ -416,13 +441,6 @@ function isWithin(
   return axis === 'row'
     ? low >= area.top + headerRows && high <= area.bottom - totalsRows
     : low >= area.left && high <= area.right
-}
-
-/** Whether rows or columns only change places under merged cells, such as a title: what these show stands in the first one. */
-function isBehindFirst({ top, left, bottom, right }: Area, change: Extract<AxisChange, { type: 'reorder' }>): boolean {
-  const { index, destination, count, axis } = change
-  const [first, last] = axis === 'row' ? [top, bottom] : [left, right]
-  return Math.min(index, destination) > first && Math.max(index, destination) + count - 1 <= last
 }
 
 /** What merged cells show stands in their first one: when that one goes, it moves into the first that stays. */
