@@ -293,6 +293,13 @@ test('delimited text becomes cells', () => {
   expect([cells.A2.style.wrapText, cells.A3.style?.wrapText]).toEqual([true, undefined])
 })
 
+test('dates and credits of a bank statement count, also below its balance', () => {
+  const text = 'Account;DE12\nBalance of 31.03.2026:;9,50\n\nDay;Sum\n31.03.26;+1.250,50\n30.03.26;-3,50\n'
+  const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })
+  const { cells } = model.worksheets[0]
+  expect(['A5', 'A6', 'B5', 'B6'].map((at) => cells[at].value)).toEqual([46112, 46111, 1250.5, -3.5])
+})
+
 test('remarks above the columns, and commas in amounts, part nothing', () => {
   const text = '# exported 2026-11-03\n# station;value\nstation;meter;value\nLindenhof;45;1.234,56\nTurm;46;0,5'
   const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })

@@ -211,14 +211,17 @@ function* readAmongLikes(
   const isDate = (style: number) => style > 0 && isDateFormat(styles.get(style - 1).numberFormat)
   const found: { readonly row: number; readonly input: RecognizedInput }[] = []
   let hasLikes = likes === 'dates'
+  /** Above the first one stands its heading, and above that may be remarks, such as the balance of a day. */
+  let hasOthers = false
   for (let row = 0; row < rows; row++) {
     const value = cells.value(row, column)
     const input = typeof value === 'string' ? read(value.trim()) : undefined
     if (input) found.push({ row, input })
     else if (row && /\d/.test(String(value))) {
-      if (typeof value !== 'number' || isDate(cells.style(row, column)) !== (likes === 'dates')) return
-      hasLikes = true
-    }
+      if (typeof value !== 'number' || isDate(cells.style(row, column)) !== (likes === 'dates')) hasOthers = true
+      else hasLikes = true
+    } else if (found.length === 0) hasOthers = false
+    if (hasOthers && found.length > 0) return
     if (row % ROWS_AT_ONCE === 0) yield
   }
   if (!hasLikes) return

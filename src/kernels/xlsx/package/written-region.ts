@@ -146,7 +146,9 @@ export function regionalValue(
   if (WHOLE_NEGATIVE.test(field)) return undefined
   const { decimalSeparator: point, groupSeparator: group } = region
   const positive = NEGATIVE.exec(field)?.slice(1).find(Boolean)
-  const [whole = '', decimals = '', ...rest] = (positive ?? field).split(point)
+  // "+49" begins a telephone number, "+49,90" is what somebody got.
+  const unsigned = positive ?? (field.includes(point) ? field.replace(/^\+\s?/, '') : field)
+  const [whole = '', decimals = '', ...rest] = unsigned.split(point)
   const isWhole = whole ? /^(?:0|[1-9]\d*)$/.test(whole) : decimals !== ''
   const isGrouped =
     (group !== ' ' || hasBlanks) && /^[1-9]\d{0,2}(?:\D\d{3})+$/.test(whole) && !whole.replaceAll(group, '').match(/\D/)
