@@ -323,6 +323,8 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['versions', 'a;24.12.26\nb;1.2.3\n3,5;x', 'de-DE', ['24.12.26', '1.2.3', 3.5]],
   ['open', 'a,3/4/2026\nb,2026-01-05 08:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
   ['named months', 'a,07 Mar 2025\nb,7-MAR-2025\n 12.50 ,x', undefined, [45723, 45723, 12.5]],
+  ['British bank', 'a,07 Mar 25\nb,13-FEB-25\n7,x', undefined, [45723, 45701, 7]],
+  ['Dutch', 'a;07-03-2025\nb;13-02-2025\n3,5;x', 'de-DE', [45723, 45701, 3.5]],
   ['German months', 'a;7. März 2025\nb;7. Sept. 2025\n3,5;x', 'de-DE', [45723, 45907, 3.5]],
   ['Hungarian', 'a;2025. 03. 07.\nb;7. 3. 2025\n3,5;x', 'de-DE', [45723, 45723, 3.5]],
   ['month first', 'a,"Mar 7, 2025"\nb,"Item 7, 2025"\n7,x', undefined, [45723, 'Item 7, 2025', 7]],

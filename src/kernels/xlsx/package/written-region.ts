@@ -30,14 +30,14 @@ const HAS_SIGN = new RegExp(String.raw`^[-+−–(\s]*${MONEY_SIGN}.*[\d-]|\d[-)
 const NEGATIVE = /^[-−–]\s*(.+)$|^\((.+)\)$|^(.*\d)\s*-$/
 /** As in "(12)" and "12-", which may be notes or parts of something, too. */
 const WHOLE_NEGATIVE = /^(?:\([1-9]\d{0,14}\)|[1-9]\d{0,14}\s*-)$/
-const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?)?$/i
+const DATE = /^(\d{1,2})([-./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?)?$/i
 const TIME = /^\d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?$/i
 
 /** As in "24.1.25", which may be a version, too. */
 const SHORT_DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{2}$/
 
-/** With the name of the month, as in "07 Mar 2025", "7-MAR-2025", "7. März 2025" or "7 févr. 2025". */
-const NAMED_MONTH = /^(\d{1,2})(\.?([- ]))([\p{L}\p{M}]{3,}\.?)\3\d{4}$/u
+/** With the name of the month, as in "07 Mar 2025", "7-MAR-2025", "7. März 2025", "7 févr. 2025" or "7-Mar-25". */
+const NAMED_MONTH = /^(\d{1,2})(\.?([- ]))([\p{L}\p{M}]{3,}\.?)\3(\d{4}|\d{2})$/u
 /** As in "Mar 7, 2025". */
 const MONTH_FIRST = /^(\p{L}{3,}) (\d{1,2}), \d{4}$/u
 const YEAR_FIRST = /^\d{4}(?:([/.])\d{1,2}\1\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?|年\d{1,2}月\d{1,2}日)$/
@@ -131,9 +131,9 @@ export function regionalValue(
   const named = NAMED_MONTH.exec(field)
   if (named) {
     const date = recognizeDateTimeInput(field, { region })
-    const [, day = '', mark = '', gap = '', month = ''] = named
+    const [, day = '', mark = '', gap = '', month = '', year = ''] = named
     const isShort = month.length <= 3 || month.endsWith('.')
-    const numberFormat = `${day.length > 1 ? 'dd' : 'd'}${mark}${isShort ? 'mmm' : 'mmmm'}${gap}yyyy`
+    const numberFormat = `${day.length > 1 ? 'dd' : 'd'}${mark}${isShort ? 'mmm' : 'mmmm'}${gap}${'y'.repeat(year.length)}`
     return date && { value: date.value, numberFormat }
   }
   const [, first = '', second = ''] = MONTH_FIRST.exec(field) ?? []
