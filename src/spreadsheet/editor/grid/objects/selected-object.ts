@@ -15,7 +15,7 @@ import {
   type WorkbookState,
 } from '../../../session'
 import { readReferenceTarget, splitReferences } from '../../formula/tokens'
-import { cellAtPoint, startOf } from '../../../session/render'
+import { cellAtPoint, revealedOffset, startOf } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type GridSelection } from '../grid-selection'
 import { isInRange } from '../sheet-areas'
@@ -192,6 +192,13 @@ export function useSelectedObjects(
     return cellAtPoint(view.geometry.value, right, bottom)
   }
   function reveal(anchor: ObjectAnchor) {
+    const { left, top, width, height } = places.boxOf(anchor)
+    const { scroll, geometry } = view
+    const { frozenWidth, frozenHeight } = geometry.value
+    const isSeen =
+      revealedOffset(left, width, scroll.left, scroll.width, frozenWidth) === undefined &&
+      revealedOffset(top, height, scroll.top, scroll.height, frozenHeight) === undefined
+    if (isSeen) return
     const last = lastCell(anchor)
     view.reveal(last)
     // What begins in frozen rows or columns goes on behind them.
