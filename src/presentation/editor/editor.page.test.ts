@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { registerFileDelivery } from '@/core/host'
 import { type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
@@ -542,6 +542,25 @@ test('letters that were replaced are selected again once that is undone, and don
   await expect.poll(words).toBe('Harbour')
   await userEvent.keyboard('lv')
   await expect.poll(words).toBe('Halvour')
+})
+
+test('an input method writes in place of letters of several lines, and is taken back alone', async () => {
+  const { text, wrapper } = await open()
+  const texts = () => {
+    const [title] = wrapper.vm.getDocument()!.slides[0]!.elements
+    return title?.type === 'text' ? title.paragraphs.map(paragraphText) : []
+  }
+  await text.click()
+  await userEvent.keyboard('{End}{Enter}Pier{Enter}Quay{Shift>}{Home}{ArrowLeft}{/Shift}')
+  for (const word of ['に', 'にほ', '日本'])
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
+  await cdp().send('Input.insertText', { text: '日本' })
+  await expect.poll(texts).toEqual(['Harbour', 'Pier日本'])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(texts).toEqual(['Harbour', 'Pier', 'Quay'])
+  // The end that moved last goes on moving.
+  await userEvent.keyboard('{Control>}{End}{Shift>}{Home}{/Shift}{/Control}{Shift>}{ArrowRight}{/Shift}p')
+  await expect.poll(texts).toEqual(['Hp'])
 })
 
 test('a link that somebody changes stays on its words while an application writes before them', async () => {

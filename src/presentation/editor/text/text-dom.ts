@@ -137,6 +137,15 @@ export function replaceInPage(host: Element, { from, to }: TextRange, text: stri
   return true
 }
 
+/** Takes out a stretch that reaches over several paragraphs and joins what is left of them, with the caret between. */
+export function takeOutInPage(host: Element, { from, to }: TextRange): void {
+  const [first, ...gone] = paragraphNodes(host).slice(from.paragraph, to.paragraph + 1)
+  rangeInPage(host, { from, to }).deleteContents()
+  first!.append(...(gone.at(-1)?.childNodes ?? []))
+  for (const paragraph of gone) paragraph.remove()
+  selectInPage(host, { from, to: from })
+}
+
 /** Selects a stretch of the text in the page. */
 export function selectInPage(host: Element, { from, to }: TextRange): void {
   const selection = host.ownerDocument.getSelection()

@@ -39,8 +39,10 @@ import {
   selectedRange,
   selectFromBullet,
   selectInPage,
+  takeOutInPage,
   TEXT_HOST,
   type TextPoint,
+  textPointAt,
   type TextRange,
   wholeText,
   withoutNext,
@@ -546,9 +548,10 @@ export function useTextEditing(
       }
       if (event.key !== 'Home' || !(event.ctrlKey || event.metaKey) || event.altKey) return
       const start = { paragraph: 0, offset: 0 }
-      const now = event.shiftKey ? selectedRange(target)?.to : undefined
+      const { anchorNode, anchorOffset } = document.getSelection() ?? {}
+      const anchor = event.shiftKey && anchorNode ? textPointAt(target, anchorNode, anchorOffset!) : undefined
       event.preventDefault()
-      selectInPage(target, { from: start, to: now ?? start })
+      selectInPage(target, { from: anchor ?? start, to: start })
       showCaret(target)
       noteSelection()
     })
@@ -559,6 +562,13 @@ export function useTextEditing(
     })
     on('compositionstart', () => {
       leaveNextParagraph()
+      const now = selectedRange(target)
+      // Browsers may leave the first letter behind in the last paragraph.
+      if (now && now.from.paragraph !== now.to.paragraph) {
+        rest()
+        noteOverwritten(now)
+        takeOutInPage(target, now)
+      }
       isComposing = true
     })
     on('compositionend', ({ data }) => {
