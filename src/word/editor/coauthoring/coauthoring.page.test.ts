@@ -194,6 +194,19 @@ test('a file has the page numbers that contents show on screen, also when somebo
   expect(bob.texts()).toContain('Quays\t2')
 })
 
+test('an index that somebody has numbered is saved by the others as it is', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const { ann, bob } = await share(service, ['The harbour'])
+  ann.editor.vm.dispatch({ type: 'index.insert' })
+  await expect.poll(bob.texts).toHaveLength(3)
+  await bob.editor.vm.saveFile({ deliver: () => {} })
+  await expect.poll(() => service.revision).toBe(2)
+  await expect.poll(() => paragraphsOf(ann.editor.vm.getDocument())).toEqual(paragraphsOf(bob.editor.vm.getDocument()))
+  const before = paragraphsOf(ann.editor.vm.getDocument())
+  await ann.editor.vm.saveFile({ deliver: () => {} })
+  expect(paragraphsOf(ann.editor.vm.getDocument())).toEqual(before)
+})
+
 test('what nobody else has is not shared', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const { editor } = await open(openDocument(body('Quays')).save())

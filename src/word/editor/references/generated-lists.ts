@@ -162,6 +162,8 @@ export function useDocxGeneratedLists(
   /** The page numbers that were written last, by list; those of references in the text stand under "". */
   const written = new Map<string, string>()
   const keyOf = (command: DocxCommand) => ('listId' in command ? String(command.listId) : '')
+  /** Commands of others say for every field whether they mark it. */
+  const textOf = (command: DocxCommand) => JSON.stringify({ ...command, markDirty: undefined })
 
   function pageNumberCommands({ document, pages }: LaidOutDocument, listIds: ReadonlySet<string>): DocxCommand[] {
     const labels = pageNumberLabels(pages, document.sections)
@@ -180,7 +182,7 @@ export function useDocxGeneratedLists(
   }
   function applyPageNumbers(commands: readonly DocxCommand[], continuesStep: boolean) {
     if (commands.length) editor.applyChanges(commands, { source: 'system', continuesStep, untracked: true })
-    for (const command of commands) written.set(keyOf(command), JSON.stringify(command))
+    for (const command of commands) written.set(keyOf(command), textOf(command))
   }
   /**
    * The page numbers on screen are live; this writes those of lists and of all references to pages into the document, for
@@ -369,7 +371,7 @@ export function useDocxGeneratedLists(
     numberGeneratedLists: (listIds, made) => writePageNumbers(listIds, made),
     noteOthersLists({ intents }) {
       for (const { command, createdBlockIds = [] } of intents) {
-        if ('resolvedPages' in command) written.set(keyOf(command), JSON.stringify(command))
+        if ('resolvedPages' in command) written.set(keyOf(command), textOf(command))
         if (!MAKES_LIST.has(command.type)) continue
         const made = currentLists().filter(({ blockIds }) => blockIds.some((id) => createdBlockIds.includes(id)))
         for (const { id } of made) written.set(id, '')
@@ -384,10 +386,10 @@ export function useDocxGeneratedLists(
       const { mode, enforcement } = layout.document.documentProtection ?? {}
       const isLocked = enforcement !== false && (mode === 'comments' || mode === 'forms')
       const first = opened && !isLocked ? pageNumberCommands(opened, lists) : []
-      const known = new Map([...first.map((command) => [keyOf(command), JSON.stringify(command)] as const), ...written])
+      const known = new Map([...first.map((command) => [keyOf(command), textOf(command)] as const), ...written])
       const isOld = (command: DocxCommand) => {
         const before = known.get(keyOf(command))
-        return before !== undefined && before !== JSON.stringify(command)
+        return before !== undefined && before !== textOf(command)
       }
       applyPageNumbers(pageNumberCommands(layout, lists).filter(isOld), true)
     },
