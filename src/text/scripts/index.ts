@@ -25,3 +25,4 @@ export {
   type ScriptTag,
 } from './script'
 export { isSpacedLetter, isWithinWord, JOINED_LETTERS, unspacedWordAt, wholeWordAt } from './words'
+export { narrow, widen } from './width'

@@ -1,4 +1,5 @@
 import { type LocaleSettings, regionOf } from '@/text/numbers'
+import { narrow } from '@/text/scripts'
 import { type FormulaToken, tokenizeFormula } from './tokens'
 
 /** Everything in braces and brackets is written alike everywhere. */
@@ -21,9 +22,6 @@ export function regionalFormula(formula: string, locale: Partial<LocaleSettings>
   })
 }
 
-const inUsualWidth = (text: string) =>
-  text.replace(/[\uFF01-\uFF5E]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-
 const CELL_OR_NUMBER = /^(?:\$?[a-z]{1,3}\$?[1-9]\d*|\$?\d+|\d*\.\d+)$/i
 
 /**
@@ -36,9 +34,9 @@ export function withPlainSigns(typed: string): string {
     /"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]|“([^“”"]*)”|([\p{L}\p{N}_.$＿．＄]+)([!！（(]?)|[\uFF01-\uFF5E]/gu,
     (part, quoted?: string, word?: string, behind?: string) => {
       if (quoted !== undefined) return `"${quoted}"`
-      if (word === undefined) return part.length === 1 ? inUsualWidth(part) : part
-      const plain = inUsualWidth(word)
-      const next = inUsualWidth(behind!)
+      if (word === undefined) return part.length === 1 ? narrow(part) : part
+      const plain = narrow(word)
+      const next = narrow(behind!)
       return (next === '(' || (next === '' && CELL_OR_NUMBER.test(plain)) ? plain : word) + next
     },
   )

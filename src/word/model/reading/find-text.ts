@@ -10,12 +10,10 @@ export interface FindOptions {
   readonly useRegExp?: boolean
 }
 
-const HYPHENS = /[-\u2011]/g
-
-/** The expression that finds a query. In plain text, a hyphen also means the one that no line breaks at. */
+/** The expression that finds a query. */
 export function compileFindQuery(query: string, { matchCase, wholeWord, useRegExp }: FindOptions = {}): RegExp {
   if (!query) throw new WordEditorError('InvalidArgument', 'Find query cannot be empty.')
-  const pattern = useRegExp ? query : patternOfWords(query, matchCase).replace(HYPHENS, '[-\u2011]')
+  const pattern = useRegExp ? query : patternOfWords(query, matchCase)
   const source = wholeWord ? `(?<![\\p{L}\\p{N}_])(?:${pattern})(?![\\p{L}\\p{N}_])` : pattern
   try {
     return new RegExp(source, matchCase ? 'gu' : 'giu')

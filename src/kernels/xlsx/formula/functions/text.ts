@@ -1,5 +1,6 @@
 import { hundredth } from '@/spreadsheet/session/model'
 import { formatSpreadsheetValue, neutralFormatCode } from '@/text/numbers'
+import { narrow, widen } from '@/text/scripts'
 import { CellError, type Scalar } from '../../store'
 import { type Evaluation, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
 import { hasWildcards, wildcardPattern } from './criterion'
@@ -147,14 +148,6 @@ function codeOf(text: string): number | CellError {
   const code = text.charCodeAt(0)
   return special >= 0 ? special + 0x80 : code < 256 ? code : 63
 }
-
-/** Half-width letters as full-width ones, and back. */
-const widen = (text: string) =>
-  text.replace(/[ -~]/g, (letter) => (letter === ' ' ? '\u3000' : String.fromCharCode(letter.charCodeAt(0) + 0xfee0)))
-const narrow = (text: string) =>
-  text.replace(/[\uff01-\uff5e\u3000]/g, (letter) =>
-    letter === '\u3000' ? ' ' : String.fromCharCode(letter.charCodeAt(0) - 0xfee0),
-  )
 
 function fixed(e: Evaluation, value: number, decimals = 2, withoutGroups = false): string {
   const places = Math.trunc(decimals)
