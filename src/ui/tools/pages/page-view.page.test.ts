@@ -139,3 +139,25 @@ test('steps lead from row to row where pages stand beside each other', async () 
   expect(led).toEqual([3, 5, 5, 3, 1, 1])
   shown.unmount()
 })
+
+test('two fingers scroll where a tool has all touches, and leave the zoom alone', () => {
+  const sizes = shallowRef([{ width: 300, height: 2000 }])
+  let view!: ReturnType<typeof usePageView>
+  const Pages = defineComponent(() => {
+    view = usePageView(useTemplateRef<HTMLElement>('viewport'), sizes)
+    const { down: onPointerdown, move: onPointermove, up: onPointerup } = view.touch
+    const tool = h('div', { class: 'tool', style: 'height: 2000px; touch-action: none' })
+    const style = 'width: 400px; height: 500px; overflow: auto'
+    return () => h('div', { ref: 'viewport', style, onPointerdown, onPointermove, onPointerup }, [tool])
+  })
+  const shown = mount(Pages, { attachTo: document.body })
+  const touch = (type: string, pointerId: number, clientY: number) => {
+    const facts = { pointerId, pointerType: 'touch', clientX: 100 * pointerId, clientY, bubbles: true }
+    shown.find('.tool').element.dispatchEvent(new PointerEvent(type, facts))
+  }
+  for (const finger of [1, 2]) touch('pointerdown', finger, 400)
+  for (const finger of [1, 2]) touch('pointermove', finger, 300)
+  for (const finger of [1, 2]) touch('pointerup', finger, 300)
+  expect([shown.element.scrollTop, view.zoom.value]).toEqual([100, 1])
+  shown.unmount()
+})

@@ -312,23 +312,30 @@ export function usePageView(
   }
 
   const touches = new Map<number, { readonly x: number; readonly y: number }>()
-  let pinch: { readonly distance: number; readonly zoom: number } | undefined
+  let pinch: { readonly distance: number; readonly zoom: number; middle?: { x: number; y: number } } | undefined
   const spread = () => {
     const [a, b] = [...touches.values()] as [{ x: number; y: number }, { x: number; y: number }]
     return { distance: Math.hypot(a.x - b.x, a.y - b.y), middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 } }
   }
-  /** One finger scrolls by itself; two zoom. */
+  /** One finger scrolls by itself; two zoom, and scroll where the browser leaves all touches to a tool. */
   const touch = {
-    down({ pointerType, pointerId, clientX: x, clientY: y }: PointerEvent) {
+    down({ pointerType, pointerId, clientX: x, clientY: y, target }: PointerEvent) {
       if (pointerType !== 'touch') return
       touches.set(pointerId, { x, y })
-      if (touches.size === 2) pinch = { distance: Math.max(1, spread().distance), zoom: zoom.value }
+      if (touches.size !== 2) return
+      const { distance, middle } = spread()
+      const isTools = getComputedStyle(target as Element).touchAction === 'none'
+      pinch = { distance: Math.max(1, distance), zoom: zoom.value, ...(isTools && { middle }) }
     },
     move({ pointerId, clientX: x, clientY: y }: PointerEvent) {
       if (!touches.has(pointerId)) return
       touches.set(pointerId, { x, y })
       if (!pinch || touches.size < 2) return
       const { distance, middle } = spread()
+      if (pinch.middle) {
+        viewport.value!.scrollBy(pinch.middle.x - middle.x, pinch.middle.y - middle.y)
+        pinch.middle = middle
+      }
       void setZoom((pinch.zoom * distance) / pinch.distance, middle)
     },
     up({ pointerId }: PointerEvent) {
