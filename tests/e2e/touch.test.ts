@@ -187,7 +187,10 @@ test('the keyboard of a tablet leaves the slide room, and the commands are a tap
   await bold.waitFor({ state: 'hidden' })
   await expect.poll(width).toBeGreaterThan(400)
   await page.getByRole('tab', { name: 'Home' }).tap()
-  await bold.waitFor()
+  await bold.tap()
+  await page.keyboard.type('Choir')
+  await bold.waitFor({ state: 'hidden' })
+  await expect.poll(width).toBeGreaterThan(400)
 })
 
 test('a swipe to the slide before doesn’t leave the page', async ({ openPage }) => {

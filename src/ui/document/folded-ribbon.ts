@@ -5,7 +5,7 @@ const LOW = 410
 
 /**
  * Folds an editor's commands away while the keyboard on a tablet's screen leaves it little room. A press on a tab shows
- * them, as ever. Gives the undo.
+ * them until somebody types on. Gives the undo.
  */
 export function foldRibbonForKeyboard(root: HTMLElement, isCollapsed: Ref<boolean>): () => void {
   if (!matchMedia('(pointer: coarse)').matches) return () => {}
@@ -23,5 +23,13 @@ export function foldRibbonForKeyboard(root: HTMLElement, isCollapsed: Ref<boolea
     }
   })
   sizes.observe(root)
-  return () => sizes.disconnect()
+  const typeOn = ({ target }: Event) => {
+    const isInCommand = target instanceof Element && target.closest('.qrn-kit-ui-ribbon-surface') !== null
+    if (before !== undefined && !isInCommand) isCollapsed.value = true
+  }
+  root.addEventListener('beforeinput', typeOn)
+  return () => {
+    sizes.disconnect()
+    root.removeEventListener('beforeinput', typeOn)
+  }
 }
