@@ -892,6 +892,20 @@ test.each([
   await new RecoveryStore().delete('plan.txt', 'text')
 })
 
+test('work on notes that were saved as another kind of file is offered where these are opened', async () => {
+  const { workspace } = setUp()
+  const store = new RecoveryStore()
+  const blob = new Blob(['ink'], { type: 'application/vnd.vornix.notebook+zip' })
+  const listed = { id: '1', format: 'notes', fileName: 'plan.vornpad', blob, savedAt: 1, isDraft: false }
+  workspace.state.records = [{ ...listed, favorite: false }]
+  const kept = { documentId: 'plan.xopp', format: 'notes', revision: 1, createdAt: new Date().toISOString(), blob }
+  await store.put({ ...kept, draftEtag: (await contentTag(blob))! })
+  await refreshKeptWork(workspace)
+  expect([workspace.state.keptWork, workspace.state.recordsWithKeptWork.has('1')]).toEqual([[], true])
+  expect(await store.get('plan.vornpad', 'notes')).toMatchObject({ fileName: 'plan.vornpad' })
+  await store.delete('plan.vornpad', 'notes')
+})
+
 test('what a crash left stands on the start page, unless the recent list has the document', async () => {
   const { workspace } = setUp({ answers: [true] })
   const store = new RecoveryStore()

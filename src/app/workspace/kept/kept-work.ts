@@ -1,6 +1,7 @@
 import { chooseKeptWork, contentTag, NEW_DOCUMENT, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
 import { AppFailure } from '../../failure'
 import type { DraftRecord } from '../../host/draft-record'
+import { nameOfContent } from '../formats/file-kinds'
 import type { AppFormat } from '../formats/format-table'
 import { awaitText, awaitTyping, openDocument, whileOpening } from '../opening'
 import { reportError, textOf, type Workspace, type WorkspaceState } from '../workspace'
@@ -9,8 +10,13 @@ const store = new RecoveryStore()
 
 export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string => fileName ?? documentId
 
-const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
-  record.format === work.format && record.fileName === nameOfKeptWork(work)
+/** Work on a document that became a file of another kind when it was saved has the name that it was opened with. */
+const isOf = (work: RecoveryRecord) => {
+  const name = nameOfKeptWork(work)
+  const nameIn = ({ type }: Blob) => (work.draftEtag === undefined ? name : nameOfContent(name, type))
+  return ({ format, fileName, blob }: DraftRecord) =>
+    format === work.format && (fileName === name || fileName === nameIn(blob))
+}
 
 /** A document that was never saved is in no list, though another one may have got its name in another window. */
 const isUnlisted = ({ etag, draftEtag }: RecoveryRecord) => etag === NEW_DOCUMENT && draftEtag === undefined
@@ -65,7 +71,10 @@ export async function refreshKeptWork(workspace: Workspace): Promise<void> {
       Array.from(found, ([id, { createdAt }]) => [id, Date.parse(createdAt) || 0] as const),
     )
     // Documents that were renamed while they were open kept it under their old names.
-    for (const work of found.values()) await store.rename(work, nameOfKeptWork(work))
+    for (const { id, fileName } of state.records) {
+      const work = found.get(id)
+      if (work) await store.rename(work, fileName)
+    }
   } catch (cause) {
     reportError(workspace, new AppFailure('drafts.databaseFailed', {}, { cause }))
   }
