@@ -2,7 +2,15 @@ import { KernelFailure, type Steps } from '@/kernels/frame'
 import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { formatColumns } from '../actions/row-column-formats'
-import type { RecognizedInput } from '@/spreadsheet/session/model'
+import {
+  bareTime,
+  MOST_DIGITS,
+  type RecognizedInput,
+  regionalValue,
+  shortDate,
+  wholeNegative,
+  writtenRegion,
+} from '@/spreadsheet/session/model'
 import { LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import {
   isDateFormat,
@@ -13,7 +21,6 @@ import {
 } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
-import { bareTime, MOST_DIGITS, regionalValue, shortDate, wholeNegative, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */

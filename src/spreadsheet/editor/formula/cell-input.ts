@@ -4,6 +4,7 @@ import {
   type CellRecord,
   type CellStyle,
   type CellValue,
+  foreignRegion,
   hundredth,
   isPercentage,
   isSpreadsheetErrorValue,
@@ -57,8 +58,8 @@ export function parseCellInput(text: string, options: CellInputOptions = {}): Pa
 }
 
 /**
- * Reads the texts of pasted cells as if they had been typed. A column with digits that begin with a zero holds codes, which
- * stay as they are.
+ * Reads the texts of pasted cells as if they had been typed, by somebody of the region in which they were written. A column
+ * with digits that begin with a zero holds codes, which stay as they are.
  */
 export function pastedInputReader(
   rows: readonly (readonly unknown[])[],
@@ -69,7 +70,24 @@ export function pastedInputReader(
       row.flatMap((text, column) => (/^\s*[0０٠۰][\d０-９٠-٩۰-۹]+\s*$/.test(String(text)) ? [column] : [])),
     ),
   )
-  return (text, column) => parseCellInput(text, { ...options, isAmongCodes: codes.has(column) })
+  const { locale = {} } = options
+  const own = locale.locale ?? 'en-US'
+  const foreign = foreignRegion(
+    rows.map((row) => row.map(String)),
+    own,
+  )
+  /** What means something else, or nothing, to people of the own region. */
+  const readForeign = (text: string): ParsedCellInput | undefined => {
+    if (!foreign) return undefined
+    const { region, isDateOpen } = foreign
+    const dates = { region, dateSystem: locale.dateSystem ?? 1900 }
+    return (
+      recognizeNumberInput(text.trim(), region) ?? (isDateOpen ? undefined : recognizeDateTimeInput(text.trim(), dates))
+    )
+  }
+  return (text, column) =>
+    (codes.has(column) ? undefined : readForeign(text)) ??
+    parseCellInput(text, { ...options, isAmongCodes: codes.has(column) })
 }
 
 /** What a format shows: a percentage is neither a date nor money, while any plain number may be an amount. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { FollowCells } from '../../session'
-import { cellFromText, editableText, parseCellInput } from './cell-input'
+import { cellFromText, editableText, parseCellInput, pastedInputReader } from './cell-input'
 import { followFormula, followNames, moveFormulaText } from './move-references'
 import {
   cycleReferenceAnchoring,
@@ -197,6 +197,17 @@ describe('typed text', () => {
       }
     },
   )
+
+  test.each([
+    ['nl', ['08/03/2025', '06/15/2025', '1,428.40', '12.5'], [45872, 45823, 1428.4, 12.5]],
+    ['en-US', ['03.08.2025', '15.06.2025', '1.428,40 €', '12,5'], [45872, 45823, 1428.4, 12.5]],
+    // What may be meant either way is meant as people of the region write.
+    ['de', ['12.5', '3/8/2025'], [45789, 45872]],
+  ])('a pasted list is read in %s as it was written: %j', (locale, texts, expected) => {
+    const rows = texts.map((text) => [text])
+    const read = pastedInputReader(rows, { locale: { locale }, today: new Date(2025, 0, 1) })
+    expect(texts.map((text) => read(text, 0).value)).toEqual(expected)
+  })
 
   test('counts dates as the workbook does', () => {
     const today = new Date(2024, 2, 1)

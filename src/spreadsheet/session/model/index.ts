@@ -91,3 +91,13 @@ export {
   type TimeInput,
 } from './typed-input'
 export type { TransactionEffect, TransactionResult } from './transaction-result'
+export {
+  bareTime,
+  foreignRegion,
+  MOST_DIGITS,
+  regionalValue,
+  shortDate,
+  wholeNegative,
+  type WrittenRegion,
+  writtenRegion,
+} from './written-region'

@@ -5,9 +5,9 @@ import {
   type RecognizedInput,
   recognizeNumberInput,
   withOwnGroups,
-} from '@/spreadsheet/session/model'
+} from './typed-input'
 
-/** How a text file writes its numbers and dates, as far as that can be seen from them. */
+/** How a text file or a pasted list writes its numbers and dates, as far as that can be seen from them. */
 export interface WrittenRegion {
   readonly locale: string
   readonly region: Region
@@ -96,6 +96,20 @@ export function writtenRegion(
   const isPoint = hasPoints || delimiter === ','
   const wanted = wants((region) => !isPoint || region.decimalSeparator === '.', 'en-US')
   return wanted.locale === own ? wanted : { ...wanted, isDateOpen: true }
+}
+
+/** "1,428.50" leaves no doubt how numbers are written. */
+const TELLING_AMOUNT = /\d([.,])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{1,2}(?!\d)/
+
+/**
+ * The region in which a pasted list was written, where that surely isn't the reader's own: an American 08/03/2025 isn't in
+ * March if another line has 08/15/2025.
+ */
+export function foreignRegion(rows: readonly (readonly string[])[], own: string): WrittenRegion | undefined {
+  const written = writtenRegion(rows, '\t', own)
+  if (!written || written.locale === own) return undefined
+  const tells = (text: string) => TELLING_AMOUNT.test(text) || (!written.isDateOpen && DATE.test(text.trim()))
+  return rows.some((row) => row.some(tells)) ? written : undefined
 }
 
 /** The date that a field with a short year shows, if it is one: that depends on what else its column holds. */
