@@ -101,11 +101,11 @@ test('says which formulas name what doesn’t exist', async () => {
 })
 
 test('says which formulas and charts have nothing to show', async () => {
-  const { run } = open({}, { A1: 'Price', A2: 650 })
+  const { run } = open({}, { A1: 'Price', A2: 650, C1: 'Tax', C2: 65 })
   const chart = { type: 'chart.create', sheet: 'Sheet1' }
   const answer = await run(
     { type: 'cell.set', sheet: 'Sheet1', address: 'A3', cell: { formula: '=SUM(A1:A3)' } },
-    { ...chart, range: 'A1:A2' },
+    { ...chart, range: 'A1:A2,C1:C2' },
     { ...chart, range: 'D1:E4' },
   )
   expect(answer).toMatchObject({

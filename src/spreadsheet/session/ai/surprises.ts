@@ -121,7 +121,8 @@ export function notesOnEmptyCharts(
 ): string[] {
   const found = commands.flatMap(({ type, sheet, range }) => {
     if (type !== 'chart.create' || String(range).includes('!')) return []
-    const cells = [...cellsIn(cellsOf(sheet as string), parseRangeAddress(String(range).replaceAll('$', '')))]
+    const areas = String(range).replaceAll('$', '').split(/[,;]/).map(parseRangeAddress)
+    const cells = areas.flatMap((area) => [...cellsIn(cellsOf(sheet as string), area)])
     return cells.some(({ cell }) => typeof plainCellValue(cell) === 'number') ? [] : [String(range)]
   })
   return found.length ? [`The chart shows nothing as long as there are no numbers in ${listed(found)}.`] : []
