@@ -668,6 +668,11 @@ test('a right click into selected cells leaves them selected', async () => {
   await click(1)
   await settled()
   expect(controller.getSelection()).toMatchObject(selection)
+  // On the line between them, too.
+  await expect.poll(() => host.querySelector('[role="separator"]')).not.toBeNull()
+  await userEvent.click(host.querySelectorAll('td')[1]!, { button: 'right', position: { x: 1, y: 8 }, force: true })
+  await settled()
+  expect(controller.getSelection()).toMatchObject(selection)
   await click(2)
   await expect.poll(() => controller.getSelection()?.anchor.blockId).toBe('in-c')
 })
