@@ -83,6 +83,11 @@ test('text whose size the file leaves open grows with the page and fits its fiel
     field.setText(text)
     field.setFontSize(0)
   }
+  const lines = file.getForm().createTextField('lines')
+  lines.addToPage(page, { x: 130, y: 20, width: 60, height: 40, borderWidth: 0 })
+  lines.enableMultiline()
+  lines.setText('Ada Lovelace of Ockham, of London, and of many letters')
+  lines.setFontSize(0)
   const pdf = await openPdfDocument(await file.save({ updateFieldAppearances: false }))
   const model = createPdfEditingModel(pdf)
   await model.ready()
@@ -94,6 +99,8 @@ test('text whose size the file leaves open grows with the page and fits its fiel
   expect(getComputedStyle(short!).fontSize).toBe('24px')
   expect(parseFloat(getComputedStyle(long!).fontSize)).toBeLessThan(20)
   expect(long!.scrollWidth).toBeLessThanOrEqual(long!.clientWidth)
+  const { scrollHeight, clientHeight } = layer.get('textarea').element
+  expect(scrollHeight).toBe(clientHeight)
   layer.unmount()
   sheet.remove()
   await pdf.destroy()
