@@ -345,6 +345,7 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['postal', 'a,02997\nb,12345\n7,x', undefined, ['02997', '12345', 7]],
   ['article numbers', 'a,12E3\nb,0012\n7,x', undefined, ['12E3', '0012', 7]],
   ['part numbers', 'a,12E3\nb,12F3\n7,x', undefined, ['12E3', '12F3', 7]],
+  ['models', 'a,2024r\nb,1234 r\n7,x', undefined, ['2024r', '1234 r', 7]],
   ['vouchers', 'a,1E5\nb,SPRING-10\n7,x', undefined, ['1E5', 'SPRING-10', 7]],
   ['Arabic digits', 'a;١٢٫٥\nb;٢٤/١٢/٢٠٢٦\n٧;x', 'en-GB', [12.5, 46380, 7]],
   ['Japanese dates', 'a,１２\nb,2027年5月7日\n7,x', undefined, [12, 46514, 7]],

@@ -64,9 +64,10 @@ export function writtenRegion(
     const isOrderOpen = seen.slashed && !seen.dayFirst && !seen.monthFirst
     if (++count > RECORDS_LOOKED_AT && !isOrderOpen) break
     for (const written of record) {
-      const field = plainDate(withUsualDigits(written.trim()))
+      const text = withUsualDigits(written.trim())
+      const field = plainDate(text)
       if (count <= RECORDS_LOOKED_AT) {
-        const digits = field.replace(SIGNS, '')
+        const digits = text.replace(SIGNS, '')
         if (COMMA_DECIMALS.test(digits)) numbers.comma++
         else if (POINT_DECIMALS.test(digits)) numbers.point++
       }
@@ -137,10 +138,12 @@ export function regionalValue(
   written: string,
   { region, isDateOpen }: WrittenRegion,
 ): { readonly value: number; readonly numberFormat?: string } | undefined {
-  const own = withOwnGroups(written, region)
-  const hasBlanks = region.decimalSeparator === ',' && BLANK_GROUPS.test(own)
-  const field = hasBlanks ? own.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : plainDate(own)
-  if (DATE.test(field)) return isDateOpen ? undefined : recognizeDateTimeInput(field, { region })
+  const date = plainDate(written)
+  if (DATE.test(date)) return isDateOpen ? undefined : recognizeDateTimeInput(date, { region })
+  return writtenDate(date, region) ?? writtenNumber(written, region)
+}
+
+function writtenDate(field: string, region: Region): RecognizedInput | undefined {
   if (YEAR_FIRST.test(field)) return recognizeDateTimeInput(field, { region })
   const named = NAMED_MONTH.exec(field)
   if (named) {
@@ -156,6 +159,13 @@ export function regionalValue(
     const numberFormat = `${first.length > 3 ? 'mmmm' : 'mmm'} ${second.length > 1 ? 'dd' : 'd'}, yyyy`
     return date && { value: date.value, numberFormat }
   }
+  return undefined
+}
+
+function writtenNumber(written: string, region: Region): RecognizedInput | undefined {
+  const own = withOwnGroups(written, region)
+  const hasBlanks = region.decimalSeparator === ',' && BLANK_GROUPS.test(own)
+  const field = hasBlanks ? own.replace(/(?<=\d)\s(?=\d)/g, region.groupSeparator) : own
   if (HAS_SIGN.test(field)) return recognizeNumberInput(field, region)
   if (WHOLE_NEGATIVE.test(field)) return undefined
   const { decimalSeparator: point, groupSeparator: group } = region
