@@ -1,5 +1,6 @@
 import { defineComponent, h, render, shallowRef } from 'vue'
 import type { Directive } from 'vue'
+import { fetchedAhead } from '../lazy-part'
 
 export type TooltipSide = 'top' | 'right' | 'bottom' | 'left'
 
@@ -37,8 +38,10 @@ let fading: ReturnType<typeof setTimeout> | undefined
 let rested: HTMLElement | undefined
 let bubble: Promise<void> | undefined
 
+const fetchBubble = fetchedAhead(() => import('./TooltipBubble.vue'))
+
 function loadBubble(): Promise<void> {
-  bubble ??= import('./TooltipBubble.vue').then(({ default: TooltipBubble }) => {
+  bubble ??= fetchBubble().then(({ default: TooltipBubble }) => {
     const host = defineComponent(
       () => () =>
         shown.value && h(TooltipBubble, { ...shown.value, 'onUpdate:open': (open: boolean) => open || close() }),

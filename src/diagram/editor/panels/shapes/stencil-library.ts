@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef, watch } from 'vue'
-import { failureText, type IconName } from '@/ui/base'
+import { failureText, fetchedAhead, type IconName } from '@/ui/base'
 import type { ShapePreset, VsdxShape, VsdxStencil } from '../../../model'
 import { normalizeVsdxConnectionPoints, type VsdxKernelEditorSession } from '../../../session'
 import {
@@ -41,6 +41,8 @@ export interface StencilLibrary {
 
 export const FIRST_STENCIL = 'basic-flowchart'
 const DOCUMENT = 'document'
+
+for (const { id } of STENCIL_TILES) fetchedAhead(() => loadStencilShapes(id))
 
 const catalogStencilId = (id: string) => `catalog:${encodeURIComponent(id)}`
 
@@ -188,6 +190,8 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
     selectStencil(id) {
       activeStencilId.value = id
       shapeSearch.value = ''
+      // The connection may be back since it was first chosen.
+      void ensureVisioStencilLoaded(id)
     },
   }
 })
