@@ -2261,6 +2261,23 @@ test('a name’s formulas follow its new name, and those that know another one o
   expect([cellsOf(workbook).B1, cellsOf(workbook, 1).B1, valuesOf(workbook).B1]).toEqual(['=Tax*2', '=Rate*2', 14])
 })
 
+test('of two lines between cells the newer one is seen', () => {
+  const workbook = workbookOf({ A1: 'Fuel', A2: 'Total', A3: 'Left' })
+  const line = (range: string, preset: 'all' | 'outside', style: 'thin' | 'thick') =>
+    change(workbook, { type: 'range.borders', sheet, range, options: { preset, style } })
+  line('A1:A3', 'all', 'thin')
+  line('A2', 'outside', 'thick')
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  const bordersOf = (address: string) =>
+    Object.fromEntries(Object.entries(cells[address]!.style!.borders!).map(([side, border]) => [side, border.style]))
+  expect(bordersOf('A2')).toMatchObject({ top: 'thick', bottom: 'thick' })
+  expect(bordersOf('A1').bottom).toBeUndefined()
+  expect(bordersOf('A3')).toMatchObject({ bottom: 'thin', left: 'thin' })
+  expect(bordersOf('A3').top).toBeUndefined()
+  change(workbook, { type: 'range.format', sheet, range: 'A3', style: { borders: { top: { style: 'double' } } } })
+  expect(workbook.introduce().model.worksheets[0]!.cells.A2!.style!.borders!.bottom?.style).toBeUndefined()
+})
+
 test('formats for shown rows leave the rows that a filter hides', () => {
   const workbook = workbookOf({ A1: 'Head', A2: 1, A3: 5, A4: 1 })
   change(workbook, { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: [1] } })
@@ -2423,6 +2440,13 @@ test.each([
     { type: 'workbook.replace', query, replacement },
   )
   expect(Object.values(cellsOf(workbook))).toEqual(expected)
+})
+
+test('an empty text takes a regional setting back', () => {
+  const workbook = workbookOf({ A1: 1 })
+  change(workbook, { type: 'locale.set', settings: { locale: 'de-DE', currency: 'CHF' } })
+  change(workbook, { type: 'locale.set', settings: { locale: '' } })
+  expect(workbook.introduce().model.locale).toEqual({ currency: 'CHF' })
 })
 
 test('replacing in a workbook leaves locked cells of protected sheets as they are', () => {

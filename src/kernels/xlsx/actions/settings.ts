@@ -158,8 +158,10 @@ export const settingHandlers: ActionHandlers = {
   },
 
   'locale.set'({ settings }, context) {
-    const own = { ...context.workbook.content.ownLocale, ...settings }
-    if (settings.timeZone === '') delete (own as { timeZone?: string }).timeZone
+    // An empty text takes a setting back.
+    const own = Object.fromEntries(
+      Object.entries({ ...context.workbook.content.ownLocale, ...settings }).filter(([, value]) => value !== ''),
+    ) as typeof settings
     context.workbook.change({ ownLocale: own, locale: normalizeLocaleSettings(own) })
     return 1
   },
