@@ -274,7 +274,7 @@ export function usePageView(
   /** They have the room again, unless somebody chose another zoom meanwhile. */
   function takeRoom() {
     if (crowded && crowded.after === zoom.value)
-      void zoomAt((fitted && zoomToFit(fitted)) ?? crowded.before, besideTop())
+      void zoomAt((fitted && zoomToFit(fitted)) ?? crowded.before, besideTop()).then(centre)
     crowded = undefined
   }
 
