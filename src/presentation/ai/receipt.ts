@@ -17,10 +17,9 @@ export function presentationScopeDigests(deck: PptxDocument): ReadonlyMap<string
   for (const master of deck.masters ?? []) digests.set(`master:${master.id}`, aiManifestDigest(master))
   for (const layout of deck.layouts ?? []) digests.set(`layout:${layout.id}`, aiManifestDigest(layout))
   for (const [position, slide] of deck.slides.entries()) {
-    const { name, layoutId, notes, hidden, background, backgroundFill, transition, elements } = slide
-    const own = { position, name, layoutId, notes, hidden, background, backgroundFill, transition }
-    digests.set(slide.id, aiManifestDigest({ ...own, elements: elements.map((element) => element.id) }))
-    for (const entity of [...elements, ...(slide.comments ?? []), ...(slide.animations ?? [])]) {
+    const { elements, comments = [], animations = [], ...own } = slide
+    digests.set(slide.id, aiManifestDigest({ ...own, position, elements: elements.map((element) => element.id) }))
+    for (const entity of [...elements, ...comments, ...animations]) {
       if (entity.id !== undefined) digests.set(entity.id, aiManifestDigest(entity))
     }
   }

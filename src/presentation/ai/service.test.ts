@@ -125,6 +125,17 @@ test('a presentation keeps a slide, whether slides are deleted or a section with
   expect(session.peekDocument().slides).toHaveLength(1)
 })
 
+test.each([{ showMasterShapes: false }, { tags: { CLIENT: 'Tea' } }])(
+  'a slide that gets %o is told as changed',
+  async (patch) => {
+    const { write, slideId } = open()
+    expect(await write({ type: 'updateSlideMetadata', slideId, ...patch })).toMatchObject({
+      noop: false,
+      affectedIds: [slideId],
+    })
+  },
+)
+
 test('an assistant adds to a slide in one step, reads it back and mends what the inspection finds', async () => {
   const { session, read, write, slideId } = open()
   const receipt = await write(
