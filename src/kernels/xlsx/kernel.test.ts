@@ -293,6 +293,26 @@ test('delimited text becomes cells', () => {
   expect([cells.A2.style.wrapText, cells.A3.style?.wrapText]).toEqual([true, undefined])
 })
 
+test.each([
+  [
+    ['1 234', '500'],
+    [1234, 500],
+  ],
+  [
+    ['9 500', '32 500'],
+    [9500, 32_500],
+  ],
+  [
+    ['732 829 320', '552 100 554'],
+    ['732 829 320', '552 100 554'],
+  ],
+])('in a French list %j are %j', (fields, values) => {
+  const text = `Sum;Place\n${fields.join(';Lyon\n')};Brest\n`
+  const workbook = createDefaultWorkbookState('Text')
+  const { cells } = ask('openDelimited', { workbook, text, options: { locale: 'fr' } }).model.worksheets[0]
+  expect([cells.A2.value, cells.A3.value]).toEqual(values)
+})
+
 test('dates and credits of a bank statement count, also below its balance', () => {
   const text = 'Account;DE12\nBalance of 31.03.2026:;9,50\n\nDay;Sum\n31.03.26;+1.250,50\n30.03.26;-3,50\n'
   const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })
@@ -321,7 +341,7 @@ test.each<[string, string, string | undefined, unknown[]]>([
   ['short years', 'a;24.12.26\nb;1.12.26\n3,5;x', 'de-DE', [46380, 46357, 3.5]],
   ['short American years', 'a,12/24/26\nb,1/4/26\n7,x', undefined, [46380, 46026, 7]],
   ['versions', 'a;24.12.26\nb;1.2.3\n3,5;x', 'de-DE', ['24.12.26', '1.2.3', 3.5]],
-  ['open', 'a,3/4/2026\nb,2026-01-05 08:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
+  ['open', 'a,3/4/2026\nb,2026-01-05 8:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
   ['named months', 'a,07 Mar 2025\nb,7-MAR-2025\n 12.50 ,x', undefined, [45723, 45723, 12.5]],
   ['British bank', 'a,07 Mar 25\nb,13-FEB-25\n7,x', undefined, [45723, 45701, 7]],
   ['Dutch', 'a;07-03-2025\nb;13-02-2025\n3,5;x', 'de-DE', [45723, 45701, 3.5]],

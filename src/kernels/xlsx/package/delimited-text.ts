@@ -9,6 +9,7 @@ import {
   regionalValue,
   shortDate,
   wholeNegative,
+  wholeWithBlanks,
   writtenRegion,
 } from '@/spreadsheet/session/model'
 import { LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
@@ -95,6 +96,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const withShortDates = new Set<number>()
   const withTimes = new Set<number>()
   const withWholeNegatives = new Set<number>()
+  /** By column, how long its fields such as "1 234" are: numbers of firms and articles are all alike. */
+  const withBlanks = new Map<number, Set<number>>()
   /** Columns with seconds, which are wider than usual. */
   const wide = new Set<number>()
   let row = 0
@@ -127,6 +130,9 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       if (written && shortDate(bare, written)) withShortDates.add(column)
       if (inferTypes && bareTime(bare)) withTimes.add(column)
       if (written && wholeNegative(bare)) withWholeNegatives.add(column)
+      if (written?.region.groupSeparator === ' ' && wholeWithBlanks(bare)) {
+        withBlanks.set(column, (withBlanks.get(column) ?? new Set<number>()).add(bare.length))
+      }
       // Where commas part decimals, a point parts thousands or nothing.
       const isForeign = written?.region.decimalSeparator === ',' && field.includes('.')
       if (/[\r\n]/.test(field)) {
@@ -171,6 +177,9 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   for (const column of withWholeNegatives) {
     yield* readAmongLikes(context, sheet, column, row, wholeNegative, 'numbers')
   }
+  for (const [column, { size }] of withBlanks) {
+    yield* readAmongLikes(context, sheet, column, row, wholeWithBlanks, 'numbers', size > 1)
+  }
   for (const [column, fields] of powers) {
     // The first row names the columns.
     let areCodes = codes.has(column)
@@ -213,11 +222,12 @@ function* readAmongLikes(
   rows: number,
   read: (text: string) => RecognizedInput | undefined,
   likes: 'dates' | 'numbers',
+  areSure = likes === 'dates',
 ): Steps<void> {
   const { styles } = context.workbook
   const isDate = (style: number) => style > 0 && isDateFormat(styles.get(style - 1).numberFormat)
   const found: { readonly row: number; readonly input: RecognizedInput }[] = []
-  let hasLikes = likes === 'dates'
+  let hasLikes = areSure
   /** Above the first one stands its heading, and above that may be remarks, such as the balance of a day. */
   let hasOthers = false
   for (let row = 0; row < rows; row++) {
@@ -243,14 +253,14 @@ function* readAmongLikes(
   }
 }
 
-const ISO_DATE = /^(\d{4}-\d{2}-\d{2})(?:[ T](\d{2}:\d{2}(:\d{2}(?:\.\d+)?)?)Z?)?$/
+const ISO_DATE = /^(\d{4}-\d{2}-\d{2})(?:[ T](\d{1,2}:\d{2}(:\d{2}(?:\.\d+)?)?)Z?)?$/
 
 /** A date that means the same everywhere, with or without a time. */
 function isoDate(field: string): { readonly value: number; readonly numberFormat: string } | undefined {
   const match = ISO_DATE.exec(field)
   if (!match || Number.isNaN(Date.parse(match[1]!))) return undefined
   const [, , time, seconds] = match
-  const value = dateSerialFromIso(field.replace(' ', 'T'), 1900)
+  const value = dateSerialFromIso(field.replace(/[ T](?=\d:)/, 'T0').replace(' ', 'T'), 1900)
   return { value, numberFormat: `yyyy-mm-dd${time ? (seconds ? ' hh:mm:ss' : ' hh:mm') : ''}` }
 }
 

@@ -98,6 +98,7 @@ export {
   regionalValue,
   shortDate,
   wholeNegative,
+  wholeWithBlanks,
   type WrittenRegion,
   writtenRegion,
 } from './written-region'

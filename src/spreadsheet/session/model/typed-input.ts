@@ -167,7 +167,7 @@ export interface DateInput {
  */
 export const plainDate = (text: string): string =>
   text
-    .replace(/(?<=\d{4})\s?[грr]\.?$/u, '')
+    .replace(/(?<=\d{4})\s?[грr]\.?(?=$|\s\d{1,2}:)/u, '')
     .replace(/^(\d{1,4})\.\s?(\d{1,2})\.\s?(\d{1,4})\.?(?=$|\s\d{1,2}:)/, '$1.$2.$3')
     .replace(/^(\d{1,2}) de (\p{L}{3,})(?: del?( \d{4}))?$/iu, '$1 $2$3')
 

@@ -130,6 +130,15 @@ export function wholeNegative(field: string): RecognizedInput | undefined {
   return WHOLE_NEGATIVE.test(field) ? { value: -Number(field.replaceAll(/\D/g, '')) } : undefined
 }
 
+/**
+ * The whole number that a field such as "1 234" shows, if it is one: it may be the number of a firm or an article, too. That
+ * depends on what else its column holds.
+ */
+export function wholeWithBlanks(field: string): RecognizedInput | undefined {
+  if (!/^[-−]?[1-9]\d{0,2}(?:\s\d{3})+$/.test(field)) return undefined
+  return { value: Number(field.replaceAll(/\s/g, '').replace('−', '-')), numberFormat: '#,##0' }
+}
+
 /** Longer whole numbers, such as those of cards, would lose their last digits; decimals may have more than a number keeps. */
 export const MOST_DIGITS = 15
 
