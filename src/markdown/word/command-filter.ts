@@ -51,7 +51,7 @@ import {
   tableLook,
   tightItem,
 } from './styles'
-import { blockToMarkdown, isDiagram } from './to-markdown'
+import { blockToMarkdown, isDiagram, isRule } from './to-markdown'
 
 const deepestLevel = 5
 
@@ -270,7 +270,11 @@ function sidesOf({ rows: [head, ...body] }: TableBlock): readonly ParagraphForma
   })
 }
 
-function plainParagraph(block: ParagraphBlock): ParagraphBlock {
+function plainParagraph(given: ParagraphBlock): ParagraphBlock {
+  // Of all borders Markdown has only the line without words.
+  const { __paragraphBorders: _, ...borderless } = given
+  const isLine = isRule(given)
+  const block = isLine ? given : borderless
   const { numbering: ofStyle } = block
   // The bullets of some paragraphs come with their style, which stays behind.
   const isStyled = !block.format.listType && !!ofStyle?.marker && headingLevel(block.styleId) === undefined
@@ -288,7 +292,7 @@ function plainParagraph(block: ParagraphBlock): ParagraphBlock {
       ...itemFormat(clampLevel(listLevel)),
       ...(isLooseItem(block.format) ? looseItem : tightItem),
     }),
-    ...(block.sourceType === 'markdown:horizontal-rule' && ruleFormat),
+    ...(isLine && ruleFormat),
     ...(isDiagram(block) && diagramFormat),
   }
   const styleId = isMarkdownStyle(block.styleId) ? block.styleId : markdownStyleIds.normal

@@ -6,6 +6,7 @@ import {
   type DocxCommand,
   paragraphsOf,
   inlineLength,
+  lineAcross,
   numberingPresets,
   type ParagraphBlock,
   paragraphText,
@@ -1245,6 +1246,25 @@ it('numbers within an item begin anew where that is pasted', async () => {
   document.write([{ type: 'fragment.insert', at: { blockId: blocks()[4]!.id, offset: 0 }, fragment }])
   const marks = blocks().map((block) => (block.type === 'paragraph' ? block.numbering?.marker : ''))
   expect(marks.slice(4, 7)).toEqual(marks.slice(0, 3))
+  document.close()
+})
+
+it('of borders only the line without words is pasted, which the file has, too', async () => {
+  const { document, blocks, source } = await openToType('a\n')
+  document.insertBlock('horizontal-rule')
+  const copied = blocks().map((block) => ({ ...block, id: `${block.id}-copy` }))
+  const framed = {
+    ...createParagraph('framed'),
+    ...lineAcross,
+    children: [{ id: 'w', type: 'text', text: 'b', format: {} }],
+  }
+  const at = { blockId: blocks()[0]!.id, offset: 1 }
+  document.write([
+    { type: 'fragment.insert', at, fragment: { version: 1, blocks: [...copied, framed as ParagraphBlock] } },
+  ])
+  expect(source()).toBe('aa\n\n---\n\nb\n\n---\n')
+  const lines = blocks().filter((block) => (block as ParagraphBlock).__paragraphBorders)
+  expect(lines).toHaveLength(2)
   document.close()
 })
 
