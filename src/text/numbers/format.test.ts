@@ -119,6 +119,11 @@ it('gives colours and the character that fills the cell', () => {
   expect(formatSpreadsheetValue(-5, 'yyyy').fill).toEqual({ before: '', char: '#', after: '' })
 })
 
+it('writes a long date as people of the region do', () => {
+  const dates = ['ko-KR', 'pl-PL', 'ja-JP'].map((locale) => formatCellValue(45303, '[$-F800]dddd', { locale }))
+  expect(dates).toEqual(['2024년 1월 12일', 'piątek, 12 stycznia 2024', '2024年1月12日'])
+})
+
 it('takes the separators of the locale', () => {
   expect(formatCellValue(1234.5, '#,##0.00', { locale: 'de-DE' })).toBe('1.234,50')
   expect(formatCellValue(1.5, 'General', { locale: 'de-DE' })).toBe('1,5')

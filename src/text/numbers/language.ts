@@ -107,7 +107,10 @@ function systemCode(locale: string, options: Intl.DateTimeFormatOptions): string
       if (type === 'dayPeriod') return 'AM/PM'
       if (type === 'month' && !/^\d/.test(value)) return 'mmmm'
       const code = CODES[type]
-      return code === 'dddd' ? code : (code ?? '').repeat(value.length > 1 && code !== 'yyyy' ? 2 : 1)
+      if (code === 'dddd') return code
+      // Korean months have their sign with them: "9월".
+      const [, digits = value, sign] = /^(\d+)(\p{L}+)$/u.exec(value) ?? []
+      return (code ?? '').repeat(digits.length > 1 && code !== 'yyyy' ? 2 : 1) + (sign ? `"${sign}"` : '')
     })
     .join('')
 }
