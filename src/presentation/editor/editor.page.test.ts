@@ -17,6 +17,7 @@ import { pictureSize } from './commands/insert-commands'
 import { drawnRowHeights } from './commands/office-drawing'
 import type { PresentationEditor } from './editor-context'
 import PptxEditor from './PptxEditor.vue'
+import { STEP_PAUSE } from './text/text-editing'
 import { editorTexts } from './texts'
 
 // What editors load when they need it takes long the first time, which is no test's fault.
@@ -552,15 +553,28 @@ test('an input method writes in place of letters of several lines, and is taken 
   }
   await text.click()
   await userEvent.keyboard('{End}{Enter}Pier{Enter}Quay{Shift>}{Home}{ArrowLeft}{/Shift}')
-  for (const word of ['に', 'にほ', '日本'])
-    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
-  await cdp().send('Input.insertText', { text: '日本' })
+  const compose = async (...words: string[]) => {
+    for (const text of words)
+      await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    await cdp().send('Input.insertText', { text: words.at(-1)! })
+  }
+  await compose('に', 'にほ', '日本')
   await expect.poll(texts).toEqual(['Harbour', 'Pier日本'])
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(texts).toEqual(['Harbour', 'Pier', 'Quay'])
   // The end that moved last goes on moving.
   await userEvent.keyboard('{Control>}{End}{Shift>}{Home}{/Shift}{/Control}{Shift>}{ArrowRight}{/Shift}p')
   await expect.poll(texts).toEqual(['Hp'])
+  // Its own words weren't there before, and aren't selected when the next one is taken back.
+  for (const word of ['港', '船']) {
+    await compose('み', word)
+    await expect.poll(texts).toEqual([expect.stringContaining(word)])
+    await new Promise((resolve) => setTimeout(resolve, STEP_PAUSE + 50))
+  }
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(texts).toEqual(['Hp港'])
+  await userEvent.keyboard('!')
+  await expect.poll(texts).toEqual(['Hp港!'])
 })
 
 test('a link that somebody changes stays on its words while an application writes before them', async () => {

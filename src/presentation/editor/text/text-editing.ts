@@ -563,12 +563,11 @@ export function useTextEditing(
     on('compositionstart', () => {
       leaveNextParagraph()
       const now = selectedRange(target)
+      const isOverParagraphs = now && now.from.paragraph !== now.to.paragraph
+      if (isOverParagraphs) rest()
+      if (now) noteOverwritten(now)
       // Browsers may leave the first letter behind in the last paragraph.
-      if (now && now.from.paragraph !== now.to.paragraph) {
-        rest()
-        noteOverwritten(now)
-        takeOutInPage(target, now)
-      }
+      if (isOverParagraphs) takeOutInPage(target, now)
       isComposing = true
     })
     on('compositionend', ({ data }) => {
@@ -627,7 +626,8 @@ export function useTextEditing(
     const { inputType } = event
     isTypedOver = inputType === 'insertText' && !isCollapsed(now)
     if (/^(?:format|history)/.test(inputType)) return event.preventDefault()
-    noteOverwritten(now)
+    // What an input method changes of its own word was never there.
+    if (!isComposing) noteOverwritten(now)
     if (inputType === 'insertParagraph' && isLinked(nextStyle.value)) nextStyle.value = {}
     else if (/^insert(?:Text|CompositionText)$/.test(inputType) && !isCollapsed(now)) {
       nextStyle.value = { ...linkTypedOver(now), ...nextStyle.value }
