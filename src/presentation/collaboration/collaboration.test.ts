@@ -176,6 +176,13 @@ test('a deck that was shared before takes new things, though another service cou
   }
   const [first] = openDeck(source).peekDocument().slides
   expect(new Set(first!.comments!.map(({ id }) => id)).size).toBe(2)
+
+  // So does a new deck that gets a slide of it.
+  const { session, run } = join(new TestService({ format: 'pptx' }), bytes(), 'ann')
+  await run({ type: 'pasteSlides', slides: [first!] }).done
+  const { id: slideId, elements } = session.peekDocument().slides.at(-1)!
+  const added = await Promise.all(elements.map(() => run({ ...textBox('Wednesday'), slideId } as EditorAction).done))
+  expect(added).toEqual(elements.map(() => expect.objectContaining({ status: 'acknowledged' }) as unknown))
 })
 
 test.each([['no list'], [[null]], [[{ type: 'addTextBox' }]]])(

@@ -155,6 +155,19 @@ function withIdsOf<T>(value: T, names: GivenNames, isReference = false): T {
   ) as T
 }
 
+/** Elements of a copied slide keep their numbers, which may be among those that the service gives later. */
+function takeFree(document: PptxDocument, take: TakeId): TakeId {
+  const inUse = new Map<IdSpace, ReadonlySet<number>>()
+  return (space) => {
+    const used = inUse.get(space) ?? new Set(idsInUse(document, space))
+    inUse.set(space, used)
+    for (;;) {
+      const id = take(space)
+      if (!used.has(id)) return id
+    }
+  }
+}
+
 const newSectionId = () => `{${crypto.randomUUID().toUpperCase()}}`
 
 /** Applications may name things as they like; others need ids that nobody else gives. */
@@ -192,12 +205,13 @@ function withOwnIds(action: EditorAction, names: GivenNames, take: TakeId): Edit
 export function prepareActions(
   session: PptxKernelSession,
   actions: readonly EditorAction[],
-  take: TakeId,
+  takeNext: TakeId,
   commentAuthor: ChooseCommentAuthor,
   names: GivenNames = new Map(),
 ): readonly EditorAction[] {
   const last = actions.findLastIndex((action) => creates(action) || AUTOFIT.has(action.type))
   let document = session.peekDocument()
+  const take = takeFree(document, takeNext)
   return actions.flatMap((given, index) => {
     const action = withOwnIds(given, names, take)
     if (index > last) return [action]
