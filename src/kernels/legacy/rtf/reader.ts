@@ -21,7 +21,17 @@ import { RowWords } from './row-words'
 import { changeSection } from './section-words'
 import { placeOf, shapeProperties } from './shapes'
 import { readStyles } from './style-table'
-import { findGroup, groupsOf, hasWord, parseRtf, purposeOf, type RtfGroup, type RtfNode, wordValue } from './syntax'
+import {
+  findGroup,
+  groupsOf,
+  hasWord,
+  isPictureData,
+  parseRtf,
+  purposeOf,
+  type RtfGroup,
+  type RtfNode,
+  wordValue,
+} from './syntax'
 import { asWritten, changeText, fontOf, type RtfTextFormat } from './text-words'
 
 /** One section of a document. */
@@ -34,7 +44,13 @@ export interface RtfUnit {
 
 /** Turns a document, or one unit of it, into the package of a Word document. */
 export function convertRtf(bytes: Uint8Array, warnings: Warnings, unit?: RtfUnit): Uint8Array {
-  const root = parseRtf(bytes, () => warnings.add('The file ends early, so its last part may be missing'))
+  const root = parseRtf(bytes, (place) =>
+    warnings.add(
+      place === 'end'
+        ? 'The file ends early, so its last part may be missing'
+        : 'Damaged parts of the file were left out',
+    ),
+  )
   if (purposeOf(root).word !== 'rtf') throw ConvertError.malformed('its beginning is missing')
   return new RtfReader(root, warnings).read(unit)
 }
@@ -314,7 +330,7 @@ class RtfReader {
       if (node.kind === 'text') {
         const bytes = node.bytes.subarray(skipped)
         skipped = Math.max(0, skipped - node.bytes.length)
-        if (bytes.length) this.letters(bytes)
+        if (bytes.length && !isPictureData(bytes)) this.letters(bytes)
       } else if (skipped > 0) skipped--
       else if (node.kind === 'group') this.group(node)
       else if (node.word === 'u') {

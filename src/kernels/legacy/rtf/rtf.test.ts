@@ -15,6 +15,16 @@ function documentOf(text: string): string {
   return /<w:body>(.*)<w:sectPr>/s.exec(part)![1]!.replaceAll(' xml:space="preserve"', '')
 }
 
+test('text behind a group whose beginning is lost stays, and the file says so', () => {
+  const warnings = new Warnings()
+  const bytes = new TextEncoder().encode(
+    HEAD + String.raw`One\par}{two\par\pngblip ${'89504e47'.repeat(99)}}three\par}`,
+  )
+  const converted = new OpenXmlPackage(convertRtf(bytes, warnings)).load('word/document.xml')!
+  expect([...converted.matchAll(/<w:t(?: [^>]*)?>([^<]*)/g)].map(([, text]) => text)).toEqual(['One', 'two', 'three'])
+  expect(warnings.list()).toEqual(['Damaged parts of the file were left out'])
+})
+
 test('a file that is cut off says so', () => {
   const losses = (text: string) => {
     const warnings = new Warnings()

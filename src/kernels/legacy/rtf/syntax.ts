@@ -35,11 +35,24 @@ const hexDigit = (byte: number | undefined) => {
   return letter >= 0 && letter < 6 ? letter + 10 : -1
 }
 
+/** Digits of a picture whose group has lost its beginning stand in the midst of the text. */
+export const isPictureData = (bytes: Uint8Array): boolean =>
+  bytes.length > 500 && bytes.every((byte) => hexDigit(byte) >= 0)
+
+/** Where the last paragraph ends; -1 without one. */
+function lastParagraphEnd(source: Uint8Array): number {
+  for (let at = source.length - 4; at >= 0; at--) {
+    const isParagraph = source[at] === BACKSLASH && source[at + 1] === 0x70 && source[at + 2] === 0x61
+    if (isParagraph && source[at + 3] === 0x72 && !isLetter(source[at + 4])) return at
+  }
+  return -1
+}
+
 /**
  * Reads a file into its groups. Braces that are missing at the end are added, and what follows the last one is left out.
- * `onCutOff` hears of a file that ends amid its text.
+ * `onDamage` hears of a file that ends amid its text, or has lost braces in its middle.
  */
-export function parseRtf(source: Uint8Array, onCutOff?: () => void): RtfGroup {
+export function parseRtf(source: Uint8Array, onDamage?: (place: 'end' | 'middle') => void): RtfGroup {
   const texts = new Uint8Array(source.length)
   let written = 0
   let at = 0
@@ -101,6 +114,7 @@ export function parseRtf(source: Uint8Array, onCutOff?: () => void): RtfGroup {
 
   const root: RtfNode[] = []
   const open: RtfNode[][] = [root]
+  let textEnd: number | undefined
   while (at < source.length) {
     if (++count > MOST_NODES) throw ConvertError.resourceLimit('nodes', 'the document has too many parts')
     const byte = source[at]!
@@ -113,15 +127,25 @@ export function parseRtf(source: Uint8Array, onCutOff?: () => void): RtfGroup {
       open.push(inner)
     } else if (byte === CLOSE) {
       at++
-      open.pop()
-      if (open.length <= 1) break
+      if (open.length > 2) open.pop()
+      else {
+        textEnd ??= lastParagraphEnd(source)
+        // Another document may be glued to this one.
+        const isNext =
+          source[at] === OPEN && source[at + 2] === 0x72 && source[at + 3] === 0x74 && source[at + 4] === 0x66
+        if (at > textEnd || isNext) {
+          open.pop()
+          break
+        }
+        onDamage?.('middle')
+      }
     } else {
       const text = readText()
       if (text) nodes.push(text)
       else if (source[at] === BACKSLASH) nodes.push(readWord())
     }
   }
-  if (open.length > 1) onCutOff?.()
+  if (open.length > 1) onDamage?.('end')
   const [document] = root
   return document?.kind === 'group' ? document : { kind: 'group', nodes: root }
 }
