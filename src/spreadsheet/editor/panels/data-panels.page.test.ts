@@ -55,6 +55,15 @@ const panels: readonly {
     expected: [{ name: 'Trade', range: 'A1:C3' }],
   },
   {
+    // Headings that are to be filled in later.
+    range: 'A1:C1',
+    tab: 'Insert',
+    command: 'Table',
+    apply: 'OK',
+    result: (workbook) => sheet(workbook).tables,
+    expected: [{ range: 'A1:C2', columns: [{ name: 'City' }, { name: 'Kind' }, { name: 'Sales' }] }],
+  },
+  {
     range: 'A2',
     tab: 'Insert',
     command: 'Columns',
