@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { strFromU8, unzipSync } from 'fflate'
 import { h, shallowReactive, shallowRef } from 'vue'
 import { createMemoryAiHost } from '@/core/ai'
@@ -81,6 +81,17 @@ test('what is typed stands in the file, the preview and the outline', async () =
   await press('Redo')
   expect(await content()).toBe('# One\r\n\r\ntext\r\n## Two')
   expect(wrapper.text()).toContain('Unsaved changes')
+})
+
+test('a word of an input method is taken back whole, whatever it was on the way', async () => {
+  const { content, find } = await open('')
+  await userEvent.click(find('.cm-content'))
+  for (const text of ['か', 'かい', '会', '会計'])
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await cdp().send('Input.insertText', { text: '会計' })
+  await expect.poll(content).toBe('会計')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(await content()).toBe('')
 })
 
 test('who presses the empty preview and writes writes the text', async () => {

@@ -71,7 +71,7 @@ export interface SourceViewOptions {
   readonly placeholder: string
   readonly label: string
   /** What the user changed, to be applied in this order; by typing, unless it was pasted, dropped or cut. */
-  onChange(changes: readonly SourceChange[], selection: MarkdownSelection, isTyped: boolean): void
+  onChange(changes: readonly SourceChange[], selection: MarkdownSelection, continuesStep: boolean | undefined): void
   onSelect(selection: MarkdownSelection): void
   onCommand(command: SourceCommand): void
 }
@@ -566,10 +566,7 @@ export class SourceView {
       const isOwn = transaction.annotation(fromDocument)
       const changes = transaction.docChanged && !isOwn ? this.takeChanges(transaction) : undefined
       this.view.update([transaction])
-      const isTyped = !['input.paste', 'input.drop', 'move.drop', 'delete.cut'].some((one) =>
-        transaction.isUserEvent(one),
-      )
-      if (changes) this.options.onChange(changes, this.getSelection(), isTyped)
+      if (changes) this.options.onChange(changes, this.getSelection(), continuesStep(transaction))
       else if (transaction.selection && !isOwn) this.options.onSelect(this.getSelection())
     }
   }
@@ -588,6 +585,14 @@ export class SourceView {
       return { range, text: lines.join(this.lineBreak) }
     })
   }
+}
+
+/** Whether one undo takes back a change with the one before. Nothing for what is typed: that depends on the pauses. */
+function continuesStep(transaction: Transaction): boolean | undefined {
+  const is = (event: string) => transaction.isUserEvent(event)
+  if (['input.paste', 'input.drop', 'move.drop', 'delete.cut'].some(is)) return false
+  // An input method writes a word by its sounds first, and anew by its signs.
+  return (is('input.type.compose') && !is('input.type.compose.start')) || undefined
 }
 
 function writingOf(readonly: boolean): Extension {
