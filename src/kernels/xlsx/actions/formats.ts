@@ -21,7 +21,7 @@ import {
   WHOLE_SHEET,
 } from '../store'
 import { followLook } from './automatic-heights'
-import { bandStyle, effectiveStyle, writeStyle } from './cell-input'
+import { bandStyle, effectiveStyle } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
 import { formatColumns, formatRowsAlike } from './row-column-formats'
@@ -37,6 +37,7 @@ export const formatHandlers: ActionHandlers = {
     }
     const count = yield* changeStyles(context, sheet, areaOf(range), change, onlyShown)
     if (style.font && !replace) changeLetters(context, sheet, areaOf(range), style.font, onlyShown)
+    if (style.borders && !replace) yield* clearTouchingLines(context, sheet, areaOf(range), style.borders, onlyShown)
     return count
   },
 
@@ -94,7 +95,11 @@ export const formatHandlers: ActionHandlers = {
         sheet.cells.setStyle(row, column, next)
       }
     }
-    if (isNone) clearTouchingEdges(context, sheet, area)
+    for (const side of SIDES) {
+      if (!isNone && !has('all', 'outside', side)) continue
+      const edge = { ...area, [OPPOSITE[side]]: area[side] }
+      yield* clearTouchingLines(context, sheet, edge, { [side]: isNone ? {} : line }, onlyShown)
+    }
     return areaSize(area)
   },
 
@@ -300,20 +305,44 @@ function limitedArea(sheet: Sheet, area: Area): Area {
   }
 }
 
-/** A line between two cells belongs to both: without the neighbour's it would still be seen. */
-function clearTouchingEdges(context: ActionContext, sheet: Sheet, { top, left, bottom, right }: Area): void {
-  const clear = (row: number, column: number, side: 'top' | 'bottom' | 'left' | 'right') => {
-    if (row < 0 || column < 0 || !sheet.cells.style(row, column)) return
-    const { borders } = context.looks.full(sheet.cells.style(row, column) - 1)
-    if (borders?.[side]?.style) writeStyle(context, sheet, row, column, { borders: { [side]: {} } })
+const OPPOSITE = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' } as const
+type Side = keyof typeof OPPOSITE
+const SIDES: readonly Side[] = ['top', 'bottom', 'left', 'right']
+
+/** The cells of an area moved by one towards a side; nothing beyond the sheet. */
+function besideArea({ top, left, bottom, right }: Area, side: Side): Area | undefined {
+  const down = side === 'top' ? -1 : side === 'bottom' ? 1 : 0
+  const across = side === 'left' ? -1 : side === 'right' ? 1 : 0
+  const next = {
+    top: Math.max(0, top + down),
+    left: Math.max(0, left + across),
+    bottom: Math.min(LAST_ROW, bottom + down),
+    right: Math.min(LAST_COLUMN, right + across),
   }
-  for (let column = left; column <= right; column++) {
-    clear(top - 1, column, 'bottom')
-    clear(bottom + 1, column, 'top')
-  }
-  for (let row = top; row <= bottom; row++) {
-    clear(row, left - 1, 'right')
-    clear(row, right + 1, 'left')
+  return next.top <= next.bottom && next.left <= next.right ? next : undefined
+}
+
+/**
+ * A line between two cells belongs to both. After cells have got new lines, or none, those of their neighbours would
+ * still be seen there.
+ */
+function* clearTouchingLines(
+  context: ActionContext,
+  sheet: Sheet,
+  area: Area,
+  lines: CellBorders,
+  onlyShown: boolean,
+): Steps<void> {
+  for (const side of SIDES) {
+    const line = lines[side]
+    const beside = line && besideArea(area, side)
+    if (!beside) continue
+    const change = (base: CellStyle) => {
+      const own = base.borders?.[OPPOSITE[side]]
+      const isSeen = !!own?.style && (own.style !== line.style || own.color !== line.color)
+      return isSeen ? mergeCellStyle(base, { borders: { [OPPOSITE[side]]: {} } }) : base
+    }
+    yield* changeStyles(context, sheet, beside, change, onlyShown)
   }
 }
 
