@@ -1,7 +1,7 @@
 import { DEFAULT_LOCALE_SETTINGS } from './locale'
 import { regionOf } from './region'
 
-/** The letters that stand for day and year where they aren't "d" and "y". */
+/** The letters that stand for parts of dates and times where they aren't "d", "m", "y", "h" and "s". */
 const DATE_LETTERS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   de: { t: 'd', j: 'y' },
   fr: { j: 'd', a: 'y' },
@@ -10,6 +10,17 @@ const DATE_LETTERS: Readonly<Record<string, Readonly<Record<string, string>>>> =
   pt: { a: 'y' },
   nl: { j: 'y' },
   pl: { r: 'y' },
+  cs: { r: 'y' },
+  sk: { r: 'y' },
+  sv: { å: 'y', t: 'h' },
+  da: { å: 'y', t: 'h' },
+  nb: { å: 'y', t: 'h' },
+  no: { å: 'y', t: 'h' },
+  fi: { p: 'd', k: 'm', v: 'y', t: 'h' },
+  el: { η: 'd', μ: 'm', ε: 'y' },
+  ru: { д: 'd', м: 'm', г: 'y', ч: 'h', с: 's' },
+  uk: { д: 'd', м: 'm', р: 'y', г: 'h', с: 's' },
+  tr: { g: 'd', a: 'm' },
 }
 
 /** Parts of a code that are shown as they stand, and the marks of half a day. */
