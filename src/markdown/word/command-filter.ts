@@ -450,9 +450,29 @@ const isWriting = ({ type }: DocxCommand): boolean =>
 const isSettings = (document: WordDocument, id: string | undefined) =>
   id !== undefined && findTopLevelBlock(document, id)?.sourceType === 'markdown:frontmatter'
 
+/**
+ * Settings are some only where a text begins. Below anything else Markdown reads a line and a heading there: what is pasted
+ * becomes a table, or code.
+ */
+function settingsElsewhere(document: WordDocument, command: DocxCommand, isReplacing: boolean): DocxCommand {
+  if (command.type !== 'fragment.insert') return command
+  const { at, fragment } = command
+  const [first] = document.blocks
+  const isFree = first?.type === 'paragraph' || isReplacing
+  const isBeginning = isFree && at.offset === 0 && findTopLevelBlock(document, at.blockId) === first
+  const blocks = fragment.blocks.map((block, index): WordBlock => {
+    if (block.sourceType !== 'markdown:frontmatter' || (isBeginning && index === 0)) return block
+    const { sourceType: _, sourcePath: __, ...content } = block
+    return content.type === 'paragraph' ? { ...content, styleId: markdownStyleIds.code } : (content as WordBlock)
+  })
+  return { ...command, fragment: { ...fragment, blocks } }
+}
+
 /** The commands that the canvas writes, as a Markdown document takes them. */
 export function filterCanvasCommands(document: WordDocument, commands: readonly DocxCommand[]): DocxCommand[] {
-  return besideDiagram(document, typedList(document, commands)).flatMap((given): DocxCommand[] => {
+  const isReplacing = commands.some(({ type }) => type === 'text.delete')
+  return besideDiagram(document, typedList(document, commands)).flatMap((one): DocxCommand[] => {
+    const given = settingsElsewhere(document, one, isReplacing)
     const command = listsInCell(document, apartFromWords(document, given))
     if (command.type === 'paragraph.format') return formatLines(document, command)
     if (command.type === 'text.format') return formatWords(document, command)

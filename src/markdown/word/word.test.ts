@@ -1268,6 +1268,27 @@ it('of borders only the line without words is pasted, which the file has, too', 
   document.close()
 })
 
+it.each([
+  ['a table below other text', '---\nb: c\n---\n\nd\n', 'a\n', 1, 'a\n\n| b | c |\n| --- | --- |\n\nd\n'],
+  [
+    'code below other text, when they have several lines',
+    '---\nb:\n  - c\n---\n\nd\n',
+    'a\n',
+    1,
+    'a\n\n```\nb:\n  - c\n```\n\nd\n',
+  ],
+  ['settings at the beginning', '---\nb: c\n---\n\nd\n', '', 0, '---\nb: c\n---\n\nd\n'],
+])('copied settings become %s', async (_, copied, text, offset, expected) => {
+  const { document, blocks, source } = await openToType(text)
+  const given = projectMarkdownToWord(copied).document.blocks
+  const own = JSON.parse(JSON.stringify(given).replaceAll('"id":"', '"id":"pasted-')) as WordBlock[]
+  if (offset) document.write([{ type: 'paragraph.split', at: { blockId: blocks()[0]!.id, offset } }])
+  const at = { blockId: blocks().at(-1)!.id, offset: 0 }
+  document.write([{ type: 'fragment.insert', at, fragment: { version: 1, blocks: own } }])
+  expect(source()).toBe(expected)
+  document.close()
+})
+
 it('further words of an item that are pasted with it into an empty line stay in it', async () => {
   const { document, blocks, source } = await openToType('1. a\n\n   b\n\nc\n')
   const item = blocks().slice(0, 2)
