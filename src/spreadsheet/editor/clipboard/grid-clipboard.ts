@@ -211,6 +211,9 @@ let lastCut:
     }
   | undefined
 
+/** Where the workbook that copied or cut last marks its cells: what others have marked is in no clipboard any more. */
+let lastMark: ShallowRef<ClipboardSource | undefined> | undefined
+
 /** Systems have line ends of their own. */
 const isSameText = (one: string, other: string) =>
   one === other || one.replaceAll('\r\n', '\n') === other.replaceAll('\r\n', '\n')
@@ -271,6 +274,7 @@ export function useGridClipboard(
   onScopeDispose(() => {
     if (largeCopy?.workbook === workbook) largeCopy = undefined
     if (lastCut?.workbook === workbook) lastCut = undefined
+    if (lastMark === source) lastMark = undefined
   })
 
   /** The selected area; whole rows and columns, and very large areas, only as far as the sheet is used. */
@@ -511,6 +515,8 @@ export function useGridClipboard(
   const mark = (isCut: boolean, joined?: JoinedPart) => {
     const { range } = selection.selection.value
     const at = { sheetId: sheet.value.id }
+    if (lastMark && lastMark !== source) lastMark.value = undefined
+    lastMark = source
     source.value = joined ? undefined : { ...at, range, isCut, sheet: sheetOf(at) }
     if (isCut) lastCut = { workbook, takeAway }
   }
