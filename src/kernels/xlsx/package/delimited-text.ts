@@ -41,8 +41,8 @@ const hasOwnDigits = /[０-９٠-٩۰-۹]/
 const NAMED_DELIMITER = /^"?sep=(.)"?(?:\r\n?|\n|$)/i
 /** As files number it. */
 const A4 = 9
-/** Characters of "2026-01-05 08:30:00" and some room. */
-const SECONDS_WIDTH = 20
+/** Characters of "2026-01-05 08:30:00" and "28 października 2025", and some room. */
+const LONG_DATE_WIDTH = 20
 const POWER = /^\d+e\d+$/i
 /** Letters and digits in one word, such as "SPRING-10". */
 const CODE = /^(?=.*\d)(?=.*[a-z])[\da-z]+(?:[-_./][\da-z]+)*$/i
@@ -98,7 +98,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const withWholeNegatives = new Set<number>()
   /** By column, how long its fields such as "1 234" are: numbers of firms and articles are all alike. */
   const withBlanks = new Map<number, Set<number>>()
-  /** Columns with seconds, which are wider than usual. */
+  /** Columns with seconds or whole names of months, which are wider than usual. */
   const wide = new Set<number>()
   let row = 0
   for (const record of readRecords(content, delimiter)) {
@@ -120,7 +120,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         sheet.cells.setValue(row, column, read.value)
         if (read.numberFormat) {
           sheet.cells.setStyle(row, column, styleOf(read.numberFormat))
-          if (read.numberFormat.endsWith(':ss')) wide.add(column)
+          if (/:ss$|mmmm/.test(read.numberFormat)) wide.add(column)
           const isGrouped = GROUPED.some((format) => format === read.numberFormat)
           if (isGrouped && groupings.get(column) !== GROUPED[1]) groupings.set(column, read.numberFormat)
         } else noteDecimals(column, bare)
@@ -150,7 +150,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
     row++
     if (row % ROWS_AT_ONCE === 0) yield
   }
-  const width = fileWidthFromCharacters(SECONDS_WIDTH)
+  const width = fileWidthFromCharacters(LONG_DATE_WIDTH)
   for (const column of wide) formatColumns(context, sheet, column, column, () => ({ width, customWidth: true }))
   for (const [column, numberFormat] of groupings) {
     const plain = [0, ...GROUPED.map(styleOf)]
