@@ -827,6 +827,29 @@ test.each([
   expect(told).toEqual([])
 })
 
+test.each<DocxCommand>([
+  { type: 'toc.insert', title: 'Contents' },
+  { type: 'index.insert' },
+  { type: 'horizontalLine.insert' },
+])('$type comes before the line behind which it goes is removed', async (command) => {
+  const pick = random(3)
+  const service = new TestService({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    random: () => pick(2 ** 30) / 2 ** 30,
+  })
+  const source = openDocument(body('One', 'Two')).save()
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [first, before] = paragraphsOf(ann!.controller.getDocument()).map(({ id }) => id) as [string, string]
+  bob!.controller.execute({ type: 'text.insert', at: { blockId: first, offset: 0 }, text: 'a' })
+  ann!.controller.execute({ type: 'paragraph.insert', id: 'line', before })
+  ann!.controller.execute({ ...command, afterBlockId: 'line' } as DocxCommand)
+  ann!.controller.execute({ type: 'paragraph.delete', blockIds: ['line'] })
+  const made = ann!.controller.getDocument().blocks.map(({ id }) => id)
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) expect(controller.getDocument().blocks.map(({ id }) => id)).toEqual(made)
+})
+
 test('two people step back and forward over lists of theirs at the same time', async () => {
   const pick = random(7878)
   const service = new TestService({

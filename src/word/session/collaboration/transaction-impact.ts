@@ -188,8 +188,13 @@ function blocksBroughtBack({ blocks }: WordDocument, { replicatedIntents = [] }:
 
 /** The block beside which, or in which, a command works. */
 function placeOf(command: DocxCommand): string | undefined {
-  const { before, after, at } = command as { before?: unknown; after?: unknown; at?: WordPosition }
-  return [before, after, at?.blockId].find((id): id is string => typeof id === 'string')
+  const { before, after, afterBlockId, at } = command as {
+    before?: unknown
+    after?: unknown
+    afterBlockId?: unknown
+    at?: WordPosition
+  }
+  return [before, after, afterBlockId, at?.blockId].find((id): id is string => typeof id === 'string')
 }
 
 function paragraphsIn(document: WordDocument, range: TextRange): readonly string[] {
