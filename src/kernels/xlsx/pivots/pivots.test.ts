@@ -716,6 +716,8 @@ test.each([
   change(workbook, { ...create({ rowFields: ['Month'], valueFields: ['Amount'] }), sourceRange: 'A1:B4' })
   const names = output(workbook).map(([name]) => name)
   expect(names).toEqual(['Row Labels', first, second, third, 'Grand Total'])
+  change(workbook, { type: 'slicer.create', pivotTable: 'PivotTable1', sourceColumn: 'Month' })
+  expect(query(workbook, { type: 'slicer.items', slicer: 'Month' })).toEqual([first, second, third])
   const reopened = OpenWorkbook.open(workbook.save(), CLOCK).introduce().model.worksheets[0]!.pivotTables[0]!
   expect(reopened.fields).toEqual(workbook.introduce().model.worksheets[0]!.pivotTables[0]!.fields)
 })

@@ -1,6 +1,7 @@
 import type { CellValue, SlicerRecord } from '@/spreadsheet/session/model'
 import { findPivot } from '../actions/pivots'
 import { buildPivot, type BuiltPivot, builtSource } from '../pivots/built-pivot'
+import { calendarOrder } from '../pivots/calendar-order'
 import { itemOrder, keyOf, type PivotNode } from '../pivots/pivot-cube'
 import type { PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, itemValue } from '../pivots/pivot-source'
@@ -99,9 +100,12 @@ export const pivotReads = {
     const name = String(reference).toLowerCase()
     const slicer = slicers.find(({ id }) => id === reference) ?? slicers.find((one) => one.name.toLowerCase() === name)
     if (!slicer) throw invalid(`Slicer not found: ${reference}`)
-    const compareItems = itemOrder(view.workbook.content.locale.locale)
-    const items = new Map(itemsToChoose(view, slicer).map((item) => [itemKey(item), item]))
-    return [...items.values()].sort((one, other) => {
+    const { locale } = view.workbook.content.locale
+    const compareItems = itemOrder(locale)
+    const items = [...new Map(itemsToChoose(view, slicer).map((item) => [itemKey(item), item])).values()]
+    const months = calendarOrder(items, locale)
+    if (months) return [...months, ...items.filter((item) => item === null)]
+    return items.sort((one, other) => {
       if (one === null || other === null) return Number(one === null) - Number(other === null)
       return compareItems(one, other)
     })
