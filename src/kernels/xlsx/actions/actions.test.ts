@@ -1528,6 +1528,11 @@ test.each([
   ['=SUM(A1:A1)', '#,##0'],
   ['=-A1', '#,##0'],
   ['=A1+A2', '#,##0.00'],
+  ['=A4+A2', '#,##0.00'],
+  ['=A1-A4', '#,##0'],
+  ['=A1+A5', '#,##0.00'],
+  ['=A4+A5', undefined],
+  ['=A4', undefined],
   ['=AVERAGE(A1:A2)', undefined],
   ['=COUNT(A1:A2)', undefined],
   ['=A1*A2', undefined],
@@ -1538,6 +1543,8 @@ test.each([
     A1: number(1840, '#,##0'),
     A2: number(2215.5, '#,##0.00'),
     A3: number(46_000, 'm/d/yyyy'),
+    A4: 980,
+    A5: 20.25,
   })
   change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(expected)

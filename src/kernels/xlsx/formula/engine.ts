@@ -482,7 +482,9 @@ export class Engine implements FormulaEngine {
       const cells = this.workbook.sheet(sheet)?.cells
       const like = cells && lookOfSum(this.workbook, cells, area)
       const style = like ? cells.style(like.row, like.column) : 0
-      return like?.numberFormat ?? this.workbook.styles.get(style ? style - 1 : 0).numberFormat
+      const { numberFormat = 'General' } = this.workbook.styles.get(style ? style - 1 : 0)
+      const value = like && numberFormat === 'General' ? cells.value(like.row, like.column) : undefined
+      return like?.numberFormat ?? (typeof value === 'number' ? (Number.isInteger(value) ? '0' : '0.00') : numberFormat)
     }
     const formatAt = (one: CellsExpression): string | undefined => {
       if (one.type === 'name') {

@@ -192,20 +192,31 @@ export function resultFormatOf(
 /** They give a sum of numbers, or one of them; means have more decimal places. */
 const OF_AMOUNTS = new Set(['SUM', 'SUMIF', 'SUMIFS', 'MIN', 'MAX'])
 
-/** The format of plain numbers that a formula adds up or repeats, when it sets their thousands apart. */
+/**
+ * The format of plain numbers that a formula adds up or repeats, when it sets the thousands of some apart: beside 1,250.50
+ * people type 980.
+ */
 export function amountFormatOf(
   expression: Expression,
   formatAt: (cells: CellsExpression) => string | undefined,
 ): string | undefined {
-  const of = (one: Expression) => amountFormatOf(one, formatAt)
+  const format = numberFormatOf(expression, formatAt)
+  return setsThousandsApart(format) ? format : undefined
+}
+
+function numberFormatOf(
+  expression: Expression,
+  formatAt: (cells: CellsExpression) => string | undefined,
+): string | undefined {
+  const of = (one: Expression) => numberFormatOf(one, formatAt)
   switch (expression.type) {
     case 'call':
-      return OF_AMOUNTS.has(expression.name) ? countedIn(expression).map(of).find(Boolean) : undefined
+      return OF_AMOUNTS.has(expression.name) ? countedIn(expression).map(of).find(setsThousandsApart) : undefined
     case 'area':
     case 'name':
     case 'table': {
       const format = formatAt(expression)
-      return setsThousandsApart(format) ? format : undefined
+      return setsThousandsApart(format) || /^0(?:\.0+)?$/.test(format ?? '') ? format : undefined
     }
     case 'plus':
     case 'single':
@@ -214,7 +225,10 @@ export function amountFormatOf(
     case 'binary': {
       const { operator, left, right } = expression
       const [first, second] = operator === '+' || operator === '-' ? [of(left), of(right)] : []
-      return first && second && (isRoundedFormOf(first, second) ? second : first)
+      if (!first || !second) return undefined
+      const [like, other] = setsThousandsApart(first) ? [first, second] : [second, first]
+      if (isRoundedFormOf(like, other)) return other
+      return other.includes('.0') && !like.includes('.0') ? withTwoDecimals(like) : like
     }
     default:
       return undefined
