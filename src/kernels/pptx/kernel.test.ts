@@ -956,14 +956,23 @@ test('animations of paragraphs go with them, and a new line comes as the one bef
     [...'ab', 'new', ...'de'],
     [...'ab', 'new', ...'de'],
   ])
-  deck.saved().rewritten({
-    'ppt/slides/slide2.xml': (slide) => {
-      expect(slide.match(/<p:cTn [^>]*presetID[^>]*>/g)?.map((one) => one.includes('grpId="0"'))).toEqual(
-        Array.from({ length: 5 }, () => true),
-      )
-      return slide
-    },
-  })
+  const expectGroup = () =>
+    deck.saved().rewritten({
+      'ppt/slides/slide2.xml': (slide) => {
+        expect(slide.match(/<p:cTn [^>]*presetID[^>]*>/g)?.map((one) => one.includes('grpId="0"'))).toEqual(
+          Array.from({ length: 5 }, () => true),
+        )
+        return slide
+      },
+    })
+  expectGroup()
+  const { slideId } = target
+  const wipe = { presetId: 22, presetSubtype: 4 }
+  const effects = deck.model.slides[1]!.animations!
+  deck.run(
+    ...effects.map(({ id }) => ({ type: 'updateSlideAnimation', slideId, animationId: id, patch: wipe }) as const),
+  )
+  expectGroup()
 })
 
 test('a title that is cut and pasted is one again, with its animations', () => {

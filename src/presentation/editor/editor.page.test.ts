@@ -423,6 +423,27 @@ test('what stands behind a tab stays at its stop while the words before it are t
   expect(letters().getBoundingClientRect().left).toBeCloseTo(left, 0)
 })
 
+test('another effect reaches all lines that come one by one, or the chosen one', async () => {
+  const deck = Deck.create()
+  const [{ id: slideId, elements }] = deck.model.slides as [PptxSlide]
+  const elementIds = [elements[0]!.id]
+  const fade = { type: 'addElementAnimation', slideId, elementIds, preset: 'fade' } as const
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: elementIds[0]!, text: 'Hut\nInn' }, fade, fade)
+  for (const [line, { id: animationId }] of deck.model.slides[0]!.animations!.entries()) {
+    const patch = { targetParagraphs: { start: line, end: line } }
+    deck.run({ type: 'updateSlideAnimation', slideId, animationId, patch })
+  }
+  const { wrapper } = await open({ source: deck.kernel.save() })
+  const presets = () => wrapper.vm.getDocument()!.slides[0]!.animations?.map(({ presetId }) => presetId)
+  await page.getByRole('application').getByText('Hut').last().click()
+  await page.getByRole('tab', { name: 'Animations' }).click()
+  await button('Wipe').click()
+  await expect.poll(presets).toEqual([22, 22])
+  await page.getByRole('list', { name: 'Animations in the order in which they play' }).getByText('Inn').click()
+  await button('Fade').click()
+  await expect.poll(presets).toEqual([22, 10])
+})
+
 test('an effect for a new group takes the place of those of its members', async () => {
   const deck = Deck.create()
   const [{ id: slideId, elements }] = deck.model.slides as [PptxSlide]

@@ -279,8 +279,11 @@ export function writeTiming(
       const fresh = newEffect(animation, shape, part)
       if (animation.targetParagraphs) {
         aim(fresh, animation.targetParagraphs)
-        // A paragraph among others that come one by one belongs to their group.
-        const twin = found.find((one) => one.targetParagraphs && KIND.every((field) => one[field] === animation[field]))
+        // A paragraph among others that come one by one belongs to their group, also when all of them come otherwise by now.
+        const isAlike = (one: PptxAnimation) => KIND.every((field) => one[field] === animation[field])
+        const lines = (all: readonly PptxAnimation[]) =>
+          all.filter((one) => one.targetParagraphs && one.targetElementId === animation.targetElementId)
+        const twin = lines(found).find(isAlike) ?? (lines(animations).every(isAlike) ? lines(found)[0] : undefined)
         timeOf(fresh)!.set('grpId', twin && timeOf(known.get(twin.id)!)?.attributes.grpId)
       }
       return [{ animation, node: fresh }]

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, onScopeDispose, ref } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, ref, watch } from 'vue'
 import type { Command } from '@/ui/commands'
 import {
   ANIMATION_PRESETS,
@@ -47,6 +47,8 @@ export interface SlideAnimations {
   readonly steps: ComputedRef<readonly AnimationStep[]>
   /** The one that the timing commands mean: the chosen one, else the first of the selection or of the slide. */
   readonly active: ComputedRef<AnimationStep | undefined>
+  /** Those that change together with the active one, and itself. */
+  readonly meant: ComputedRef<readonly AnimationStep[]>
   /** Selects what it moves, too. */
   activate(animationId: string): void
   /** Gives the selected elements one more animation. */
@@ -121,16 +123,33 @@ export function useSlideAnimations(
     () => ofSelection.value.find(({ animation }) => animation.id === chosen.value) ?? ofSelection.value[0],
   )
   const slideId = () => selection.slide.value!.id
+  // Slides number their animations alike, and a text that is selected anew is meant as a whole.
+  watch(
+    [() => selection.slide.value?.id, selection.elementIds] as const,
+    ([slide, ids], [before]) => {
+      const targets = steps.value.find(({ animation }) => animation.id === chosen.value)?.targets ?? []
+      if (slide !== before || (targets.length && !targets.some(({ id }) => ids.includes(id)))) chosen.value = undefined
+    },
+    { flush: 'sync' },
+  )
 
-  /** What changes with a step: for each other selected element the same effect, else its first one. */
+  /**
+   * What changes with a step: for each other selected element the same effect, else its first one. A text whose lines
+   * come one by one changes as a whole unless one of them was chosen.
+   */
   function together(step: AnimationStep): readonly AnimationStep[] {
     if (step !== active.value || !selection.elementIds.value.length) return [step]
+    const isLine = ({ animation }: AnimationStep) => animation.targetParagraphs !== undefined
+    const withLines = (one: AnimationStep, own: readonly AnimationStep[]) =>
+      isLine(one) && step.animation.id !== chosen.value
+        ? own.filter((other) => isLine(other) && other.animation.presetClass === one.animation.presetClass)
+        : [one]
     const targetOf = ({ animation }: AnimationStep) => animation.targetElementId
     const isLike = ({ animation: { presetClass, presetId } }: AnimationStep) =>
       presetClass === step.animation.presetClass && presetId === step.animation.presetId
-    return [...new Set(ofSelection.value.map(targetOf))].map((target) => {
+    return [...new Set(ofSelection.value.map(targetOf))].flatMap((target) => {
       const own = ofSelection.value.filter((one) => targetOf(one) === target)
-      return own.includes(step) ? step : (own.find(isLike) ?? own[0]!)
+      return withLines(own.includes(step) ? step : (own.find(isLike) ?? own[0]!), own)
     })
   }
 
@@ -186,12 +205,14 @@ export function useSlideAnimations(
   function removeAll(removed: readonly AnimationStep[]) {
     const animationIds = removed.map(({ animation }) => animation.id)
     if (!deck.run([{ type: 'removeElementAnimations', slideId: slideId(), animationIds }])) return
-    chosen.value = steps.value[Math.min(removed[0]!.index, steps.value.length - 1)]?.animation.id
+    const next = removed.length === 1 ? steps.value[Math.min(removed[0]!.index, steps.value.length - 1)] : undefined
+    chosen.value = next?.animation.id
   }
 
   return {
     steps,
     active,
+    meant: computed(() => (active.value ? together(active.value) : [])),
     activate(id) {
       chosen.value = id
       const targets = steps.value.find(({ animation }) => animation.id === id)?.targets ?? []
