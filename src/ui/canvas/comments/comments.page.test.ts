@@ -419,3 +419,18 @@ test('a mark on the page says what it stands for', () => {
   expect(marker.attributes()).not.toHaveProperty('data-active')
   expect(marker.element.style.left).toBe('5px')
 })
+
+test('a double click means the mark, also when what it opens moves the page', async () => {
+  const marker = mount(UiCommentMarker, { attachTo: document.body, props: { label: '2', left: 5 } })
+  const pressed: string[] = []
+  const note = (event: Event) => event.target !== marker.element && pressed.push(event.type)
+  const events = ['pointerdown', 'mousedown', 'click', 'dblclick']
+  for (const type of events) document.addEventListener(type, note)
+  marker.element.addEventListener('click', () => (marker.element.style.left = '300px'))
+  await userEvent.dblClick(marker.element)
+  expect(pressed).toEqual([])
+  await userEvent.click(document.body, { position: { x: 9, y: 9 } })
+  expect(pressed).toEqual(['pointerdown', 'mousedown', 'click'])
+  for (const type of events) document.removeEventListener(type, note)
+  marker.unmount()
+})
