@@ -12,6 +12,8 @@ test.each([
   ['a title that begins as before', 'Welcome to all', 'Summer', 'W', 'Summer W'],
   ['an empty text into lists', '', 'one\ntwo', 'three', 'one\ntwo\nthree'],
   ['nothing of mine', 'a', 'a', 'b', 'b'],
+  ['a line and the one below', 'a', 'a b', 'a\nNew', 'a b\nNew'],
+  ['a line and the one above', 'a\nz', 'a\nNew\nz', 'a b\nz', 'a b\nNew\nz'],
 ])('two people change %s', (_, base, mine, theirs, merged) => {
   expect(mergeTexts(base, mine, theirs)).toBe(merged)
 })
@@ -22,6 +24,7 @@ test.each([
   ['behind a space', 'a ', 'a New', 'a boat', 'a boat New'],
   ['with a space', 'a bo', 'a bo new', 'a boat', 'a boat new'],
   ['elsewhere', 'a boat', 'A boat', 'a boats', 'A boats'],
+  ['above their line', 'one', 'one more', 'one\nNew', 'one more\nNew'],
 ])('who begins where somebody else is writing, %s, comes behind their words', (_, base, mine, theirs, merged) => {
   expect(mergeTexts(base, mine, theirs, { begins: true })).toBe(merged)
 })

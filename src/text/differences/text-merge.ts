@@ -188,15 +188,26 @@ export const isWrittenAnew = (base: string, mine: string, theirs: string): boole
 
 const isWordAt = (text: string, at: number) => /[\p{L}\p{N}]/u.test(text.charAt(at))
 
-/** An insertion where somebody else is writing, behind their words and apart from them; nothing where it is elsewhere. */
-function behindOther(base: string, mine: TextChange, others: readonly TextChange[]): TextChange | undefined {
+/**
+ * An insertion where somebody else has put in something, if it comes behind that; nothing where it is elsewhere. A new line
+ * comes behind what is written at the end of the one before. Who only begins to write there (`begins`) leaves the other's
+ * words whole, and apart.
+ */
+function behindOther(
+  base: string,
+  mine: TextChange,
+  others: readonly TextChange[],
+  begins: boolean,
+): TextChange | undefined {
   const { start, end, text } = mine
   const other = others.find((one) => one.start === start && one.end === start)
   if (start < end || !other) return undefined
+  const place = placeAfter(start, others) + other.text.length
+  const [isLine, isBelow] = [text, other.text].map((one) => one.startsWith('\n'))
+  if (isLine !== isBelow) return isLine ? { start: place, end: place, text } : undefined
   const isAtEnd = start === base.length || base[start] === '\n'
   const isInWord = isWordAt(base, start - 1) && isWordAt(other.text, 0)
-  if (!isAtEnd && !isInWord) return undefined
-  const place = placeAfter(start, others) + other.text.length
+  if (!begins || (!isAtEnd && !isInWord)) return undefined
   const isApart = !isWordAt(other.text, other.text.length - 1) || !isWordAt(text, 0)
   const gap = /\n/.test(other.text + text) ? '\n' : ' '
   return { start: place, end: place, text: isApart ? text : gap + text }
@@ -214,6 +225,6 @@ export function mergeTexts(base: string, mine: string, theirs: string, { begins 
     return mine === theirs ? mine : mine + (/\n/.test(base + mine + theirs) ? '\n' : ' ') + theirs
   }
   const others = changesBetween(base, theirs)
-  const placed = (change: TextChange) => (begins && behindOther(base, change, others)) || changeAfter(change, others)
+  const placed = (change: TextChange) => behindOther(base, change, others, begins) ?? changeAfter(change, others)
   return changesBetween(base, mine).reduceRight((text, change) => withChange(text, placed(change)), theirs)
 }
