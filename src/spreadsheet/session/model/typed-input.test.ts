@@ -103,6 +103,7 @@ test.each<[string, string, number | [number, number, number], string?]>([
   ['de-DE', '24.12.2026', [2026, 12, 24], 'm/d/yyyy'],
   ['de-DE', '24. Dezember 2026', [2026, 12, 24], 'd-mmm-yy'],
   ['de-DE', '24.12.', [2026, 12, 24], 'd-mmm'],
+  ['de-DE', '24,12,2026', [2026, 12, 24], 'm/d/yyyy'],
   ['fr-FR', '1 234,5', 1234.5, '#,##0.00'],
   ['fr-FR', '3 févr. 2026', [2026, 2, 3], 'd-mmm-yy'],
   ['pl-PL', '3 maja 2026', [2026, 5, 3], 'd-mmm-yy'],

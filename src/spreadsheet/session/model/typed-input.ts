@@ -173,7 +173,9 @@ export const plainDate = (text: string): string =>
 
 /** The date that a text names, in one of the forms that people of the region use, or in a usual English one. */
 export function parseDateInput(typed: string, today: Date, region = regionOf()): DateInput | undefined {
-  const text = plainDate(typed)
+  // The key for decimals on the number pad writes commas there, also in dates.
+  const hasCommas = region.decimalSeparator === ',' && /^\d{1,2},\d{1,2},\d{4}$/.test(typed)
+  const text = plainDate(hasCommas ? typed.replaceAll(',', '.') : typed)
   const thisYear = today.getFullYear()
   const { dayComesFirst: isDayFirst } = region
   const monthNumber = (name: string) => monthNamed(name, region)
