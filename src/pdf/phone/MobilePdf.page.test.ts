@@ -119,6 +119,18 @@ test('a form without fields is written on', async () => {
   await expect.poll(() => editor.find('.vornix-pdf-phone__panel textarea').exists()).toBe(true)
 })
 
+test('a signature has its place in view, also after the phone was turned to write it', async () => {
+  const file = await PDFDocument.create()
+  file.addPage([300, 400])
+  const { editor, press } = await open(await file.save())
+  await press('Signature')
+  const bottom = (selector: string) => editor.get(selector).element.getBoundingClientRect().bottom
+  for (const height of [800, 500]) {
+    editor.element.parentElement!.style.height = `${height}px`
+    await expect.poll(() => bottom('.qrn-kit-pdf-viewer__target')).toBeLessThan(bottom('.qrn-kit-pdf-viewer__viewport'))
+  }
+})
+
 test('a field is shown with its page, not with the room that a flat page has beside it', async () => {
   const file = await PDFDocument.create()
   const sheet = file.addPage([300, 400])
