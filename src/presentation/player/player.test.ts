@@ -102,9 +102,11 @@ test.each([
 })
 
 describe('a show', () => {
+  const emptyLine = { id: 't', type: 'text', x: 0, y: 0, width: 9, height: 9, paragraphs: [{ runs: [] }] } as const
+  const ofLine = effect('clickEffect', 't', { targetParagraphs: { start: 0, end: 0 } })
   const slides = [
     { id: 'a', elements: [], hidden: true },
-    { id: 'b', elements: [], animations: [effect('clickEffect', 'x'), effect('clickEffect', 'y')] },
+    { id: 'b', elements: [emptyLine], animations: [effect('clickEffect', 'x'), ofLine, effect('clickEffect', 'y')] },
     { id: 'c', elements: [] },
   ]
   const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }

@@ -4,7 +4,7 @@ import { type ShownSlide, type SlideJump, slideShowSlides } from '../render'
 import type { InkStroke, SlidePoint } from './ink'
 import { type ShowAction, slideShowKeyAction, slideShowKeyTool, type ShowTool } from './keys'
 import { startPlaying } from './media'
-import { resolveAnimationSchedule } from './steps'
+import { timelineOf } from './steps'
 
 export interface SlideShowOptions {
   readonly deck: PptxDocument
@@ -108,7 +108,7 @@ export class SlideShow {
 
   private clicksOf(position: number): number {
     const slide = this.slides[position]?.slide
-    return slide ? resolveAnimationSchedule(slide.animations).clicks.length : 0
+    return slide ? timelineOf(slide).clicks.length : 0
   }
 
   next(): void {

@@ -1,4 +1,4 @@
-import type { PptxAnimation, PptxRepeat, PptxSlide } from '../model'
+import type { PptxAnimation, PptxElement, PptxRepeat, PptxSlide } from '../model'
 import { pieceCount, pieceInterval } from './text-pieces'
 
 export interface TimedEffect {
@@ -88,8 +88,18 @@ export function resolveAnimationSchedule(
   }
 }
 
-/** The schedule of a slide with its texts. */
+/** A line that was emptied or left empty among those that come one by one. */
+function movesNothing({ targetParagraphs }: PptxAnimation, element: PptxElement | undefined): boolean {
+  if (!targetParagraphs || element?.type !== 'text') return false
+  const lines = element.paragraphs.slice(targetParagraphs.start, targetParagraphs.end + 1)
+  return lines.every(({ runs }) => runs.every(({ text, math }) => !text.trim() && !math))
+}
+
+/** The schedule of a slide with its texts. No click is spent on nothing. */
 export function timelineOf({ animations, elements }: PptxSlide): SlideTimeline {
   const byId = new Map(elements.map((element) => [element.id, element]))
-  return resolveAnimationSchedule(animations, (one) => pieceCount(one, byId.get(one.targetElementId ?? '')))
+  const elementOf = ({ targetElementId = '' }: PptxAnimation) => byId.get(targetElementId)
+  const timeline = resolveAnimationSchedule(animations, (one) => pieceCount(one, elementOf(one)))
+  const isSeen = (step: AnimationStep) => !step.every(({ animation: one }) => movesNothing(one, elementOf(one)))
+  return { ...timeline, clicks: timeline.clicks.filter(isSeen) }
 }
