@@ -40,7 +40,7 @@ function segments(pieces: readonly Piece[]): BibliographySegment[] {
 const initialsOf = ({ first, middle }: CitationPerson): string =>
   [first, ...middle.split(' ')]
     .filter(Boolean)
-    .map((name) => `${name[0]!.toUpperCase()}.`)
+    .map((name) => `${[...name][0]!.toUpperCase()}.`)
     .join(' ')
 
 const direct = (person: CitationPerson) =>

@@ -45,6 +45,7 @@ test.each([
   ['gb7714', bare, 'Miller, Ada. *Bark. *'],
   ['harvard', bare, 'Miller, A., n.d. *Bark. *'],
   ['ieee', bare, 'A. Miller, Bark. '],
+  ['ieee', { ...bare, author: names('田 𠮷子') }, '𠮷. 田, Bark. '],
   ['mla', bare, 'Miller, Ada. *Bark*. n.d.'],
   ['turabian', bare, 'Miller, Ada. *Bark.* n.d.'],
   ['chicago', { ...bare, type: 'webpage', URL: 'https://a.example' }, 'Miller, Ada. n.d. *Bark.* https://a.example.'],
