@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch, type ComputedRef, type ShallowRef } from 'vue'
+import { isEqual } from '@/schema'
 import type { RibbonGalleryItem } from '@/ui/ribbon'
 import type { TableBorderId } from '@/ui/tools'
 import {
@@ -169,6 +170,8 @@ export function useDocxTables(
   })
 
   const borderPen = shallowRef<BorderPen>({ style: 'single', widthPt: 0.5, color: '#000000' })
+  /** The pen as it was before somebody chose another style, width or colour. */
+  let penThere = borderPen.value
   /** The pen starts with the borders that are there. */
   const sample = computed(() => {
     const cellBorders = selectedCells.value.flatMap(({ cell }) => Object.values(cell.borders ?? {}))
@@ -184,6 +187,7 @@ export function useDocxTables(
       widthPt: border.widthPt ?? 0.5,
       color: /^[0-9a-f]{6}$/i.test(color) ? `#${color}` : borderPen.value.color,
     }
+    penThere = borderPen.value
   })
 
   /** The same for changes that can't always be marked: people are asked while changes are tracked. */
@@ -376,8 +380,12 @@ export function useDocxTables(
     areBordersDrawn: areDrawn,
     applyBorders: (target) =>
       write(({ id }) => {
-        const pen = target !== 'none' && areDrawn(target) ? undefined : borderPen.value
-        return borderedCells(selectedCells.value, target, pen).map(({ cellId, borders }) => ({
+        // Chosen once more, borders go, unless they are to be drawn with another pen.
+        const isOff = target !== 'none' && areDrawn(target) && isEqual(borderPen.value, penThere)
+        const pen = isOff ? undefined : borderPen.value
+        const { value: chosen } = selectedCells
+        const others = grid.value.filter((entry) => !chosen.includes(entry))
+        return borderedCells(chosen, others, target, pen).map(({ cellId, borders }) => ({
           type: 'table.cell.format',
           tableId: id,
           cellIds: [cellId],
