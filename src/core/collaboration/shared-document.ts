@@ -30,6 +30,14 @@ export interface ReplayableDocument<Transaction, Result = unknown> {
    * those that it is about are gone. Only for documents whose parts are named by their places.
    */
   moved?(transaction: Transaction, madeUpon: number, madeTo: number): Transaction | undefined
+  /**
+   * What is left of a change of several things when somebody else's removes some of them, and the details that go with
+   * these; undefined when nothing of it is removed, or all.
+   */
+  remainder?(
+    transaction: Transaction,
+    remover: Transaction,
+  ): { readonly transaction: Transaction; readonly removed: readonly string[] } | undefined
   /** Whether a change gives other parts new places, so that those made after it call parts otherwise than the service. */
   movesParts?(transaction: Transaction): boolean
   /** What parts of an earlier state are called in the present one. */
@@ -194,6 +202,7 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
         const mover = this.local.findIndex((one) => this.document.movesParts?.(one.transaction))
         const end = mover < 0 ? this.local.length : mover + 1
         this.others = { by: transaction, set, for: new Set(this.local.slice(end)) }
+        for (const change of this.local) this.leaveOutRemoved(change, transaction)
         const stale = this.local.slice(0, end).filter(({ details }) => scopesOverlap(details, set))
         this.events.onRemote?.(transaction, stale)
       }
@@ -205,6 +214,14 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     this.former.push(this.confirmed)
     this.confirmed = this.document.checkpoint()
     return isDone
+  }
+
+  /** The service may have a change that was sent as it is. */
+  private leaveOutRemoved(change: Local, remover: Transaction): void {
+    const rest = change.wasSent ? undefined : this.document.remainder?.(change.transaction, remover)
+    if (!rest) return
+    const details = change.details.filter((detail) => !scopesOverlap([detail], rest.removed))
+    Object.assign(change, { transaction: rest.transaction, details })
   }
 
   /** Takes local changes back. */

@@ -13,6 +13,7 @@ import {
   hasInlineMedia,
   listAssetReferences,
   referToAssets,
+  scopeId,
   type ReplayTransaction,
   type SharedEdit,
 } from '@/core/collaboration'
@@ -131,6 +132,32 @@ function withRoomOf(
   return moved.every((action, index) => action === intents[index]) ? intents : moved
 }
 
+type ElementPlace = readonly [pageId: number, elementId: string]
+
+const elementScope = ([pageId, id]: ElementPlace) => scopeId(['page', pageId], ['element', id])
+
+const removedElements = (actions: readonly VsdxAction[]): readonly ElementPlace[] =>
+  actions.flatMap((action) =>
+    action.type === 'elements.delete' ? action.elementIds.map((id) => [action.pageId, id] as const) : [],
+  )
+
+/** A move of several shapes without some of them; nothing when it has none of these, or no others. */
+function withoutElements(
+  actions: readonly VsdxAction[],
+  removed: readonly ElementPlace[],
+): readonly VsdxAction[] | undefined {
+  const isRemoved = (pageId: number, id: string) => removed.some(([page, one]) => page === pageId && one === id)
+  const left = actions.map((action) => {
+    if (action.type !== 'elements.move') return action
+    const elementIds = action.elementIds.filter((id) => !isRemoved(action.pageId, id))
+    return elementIds.length === action.elementIds.length ? action : { ...action, elementIds }
+  })
+  const isChanged = left.some((action, index) => action !== actions[index])
+  return isChanged && left.every((action) => action.type !== 'elements.move' || action.elementIds.length > 0)
+    ? left
+    : undefined
+}
+
 /** Edits in `settled` name everything as it shall be called. */
 function sharedDrawing(
   session: VsdxKernelEditorSession,
@@ -190,6 +217,11 @@ function sharedDrawing(
       const texts = before ? movedTexts(transaction.intents, before, now) : transaction.intents
       const intents = before ? withRoomOf(movedMembers(texts, before, now), before, now) : texts
       return intents === transaction.intents ? transaction : { ...transaction, intents }
+    },
+    remainder(transaction, remover) {
+      const removed = removedElements(remover.intents)
+      const intents = withoutElements(transaction.intents, removed)
+      return intents && { transaction: { ...transaction, intents }, removed: removed.map(elementScope) }
     },
     joined: joinedActions,
     isHeldBriefly: (scope) => scope === PAGE_ORDER_SCOPE,

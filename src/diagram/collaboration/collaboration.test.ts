@@ -312,6 +312,16 @@ test('a shape that somebody moves while another one moves all around it goes bot
   ann.session.undo()
   await service.settle(ann, bob)
   for (const person of [ann, bob]) expect(placeOf(person).slice(0, 2).flat()).toEqual([50, 250, 137, 310])
+
+  // A move goes on without what somebody else has deleted.
+  service.disconnect('ann')
+  const rest = move(ann, ['shape-1', 'shape-2'], 10, 0)
+  bob.session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }])
+  await service.settle(bob)
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  expect((await rest).status).toBe('acknowledged')
+  for (const person of [ann, bob]) expect(placeOf(person)[0]).toEqual([60, 250])
 })
 
 test('edits that wait for the answer to an earlier one travel together, and stay steps of their own', async () => {
