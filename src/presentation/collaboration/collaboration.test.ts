@@ -480,6 +480,16 @@ test('several people move things at once that are joined, or that somebody else 
     const [first, second, line] = slide(session.peekDocument()).elements.slice(-3)
     expect([first!.y, second!.x, second!.y, line!.y, line!.height]).toEqual([250, 510, 290, 275, 40])
   }
+
+  // A move goes on without what somebody else has deleted.
+  service.disconnect('ann')
+  const rest = ann.run(move([one, two], 5, 0)).done
+  bob.run({ type: 'deleteSelection', slideId: '256', elementIds: [two] })
+  await service.settle()
+  service.reconnect('ann')
+  await service.settle()
+  expect((await rest).status).toBe('acknowledged')
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
 test('several people animate different things of a slide at once', async () => {

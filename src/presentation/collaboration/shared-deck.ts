@@ -9,6 +9,7 @@ import {
   type PlannedChange,
   referToAssets,
   type ReplayTransaction,
+  scopeId,
 } from '@/core/collaboration'
 import { OfficeKernelError } from '@/core/kernels'
 import { type CellNow, type EditorAction, isEditorActionType, type PptxDocument } from '../model'
@@ -133,6 +134,15 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       if (intents === transaction.intents) return transaction
       return intents && { ...transaction, intents: prepare(intents, takeNothing) }
     },
+    remainder(transaction, { intents: others }) {
+      const removed = new Set(
+        others.flatMap((action) =>
+          action.type === 'deleteSelection' ? action.elementIds.map((id) => elementScope(action.slideId, id)) : [],
+        ),
+      )
+      const intents = movesWithout(transaction.intents, removed)
+      return intents && { transaction: { ...transaction, intents }, removed: [...removed] }
+    },
     movesParts: ({ intents }) => intents.some(isLineAction),
     partsNow(parts, since) {
       const before = states.get(since)?.lines ?? lines
@@ -178,6 +188,23 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       held: (assetId) => session.heldAsset(assetId),
     },
   }
+}
+
+const elementScope = (slideId: string, id: string) => scopeId(['slide', slideId], ['element', id])
+
+/** A move of several things without those that are removed; nothing when it has none of them, or no others. */
+function movesWithout(
+  actions: readonly EditorAction[],
+  removed: ReadonlySet<string>,
+): readonly EditorAction[] | undefined {
+  if (removed.size === 0 || !actions.every(({ type }) => type === 'nudgeSelection')) return undefined
+  const moves = actions as readonly Extract<EditorAction, { readonly type: 'nudgeSelection' }>[]
+  const left = moves.map((action) => ({
+    ...action,
+    elementIds: action.elementIds.filter((id) => !removed.has(elementScope(action.slideId, id))),
+  }))
+  const isChanged = left.some(({ elementIds }, index) => elementIds.length < moves[index]!.elementIds.length)
+  return isChanged && left.every(({ elementIds }) => elementIds.length > 0) ? left : undefined
 }
 
 const CREATING: ReadonlySet<string> = new Set(['insertSlide', 'addElement', 'updateSlide'])
