@@ -2963,6 +2963,12 @@ test('a click beside an equation that is written in leads to the text there', as
   const [anchor, focus] = [0, 1].map((offset) => ({ blockId: 'b', offset }))
   const selection = { kind: 'object', objectIds: ['math'], anchor: anchor!, focus: focus! } as const
   controller.execute({ type: 'selection.set', selection })
+  // While the page is busy, the first key comes before the caret, which the browser puts at the beginning until then.
+  const typeAtOnce = () => {
+    getSelection()!.setPosition(host.querySelector('[data-word-block-id=a]'), 0)
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }))
+  }
+  window.addEventListener('click', typeAtOnce, { once: true })
   await userEvent.click(host.querySelector('[data-word-block-id=b]')!, { position: { x: 300, y: 8 } })
   await userEvent.keyboard('z')
   await expect.poll(texts).toEqual(['text', '\uFFFCz'])

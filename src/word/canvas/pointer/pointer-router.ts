@@ -164,7 +164,8 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
       const beside = isReadonly() ? undefined : (positionAtTableEdge(ports, event) ?? positionBesideEquation(event))
       if (beside) {
         ports.host()?.focus({ preventScroll: true })
-        // Within an equation the browser has a caret that takes no letters.
+        // Within an equation the browser has a caret that takes no letters. The one that it finds instead is nobody's choice.
+        suppressDomSelection()
         getSelection()?.removeAllRanges()
         const anchor = (event.shiftKey && props.selection?.anchor) || beside
         return emit('selectionChange', { kind: 'text', anchor, focus: beside })
