@@ -402,7 +402,7 @@ test('long texts fit the places that they get on slides from elsewhere, and in a
   expect(bodyOf(source, 0)).toEqual(body)
 })
 
-test('a table can be read on its new slide, also where the layout there has a dark text of that slide in its place', () => {
+test('a table and a line are seen on their new slide, also where the layout there has a dark text of that slide in their place', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()
   const slideId = slides[0]!.id
@@ -415,6 +415,8 @@ test('a table can be read on its new slide, also where the layout there has a da
     { type: 'updateElementGeometry', slideId, elements: [{ elementId, x: 0, y: 0, width: 80, height: 50 }] },
     { type: 'updateElementFill', slideId, elementIds: [elementId], fill: { type: 'solid', color: '#83276B' } },
     { type: 'addTable', slideId, values: [['Ships']], x: 200, y: 200, width: 300, height: 40 },
+    { type: 'addLine', slideId, id: `${slideId}.90`, x1: 200, y1: 220, x2: 500, y2: 220 },
+    { type: 'updateElementLine', slideId, elementIds: [`${slideId}.90`], line: { color: '#83276B' } },
   ])
   const tableOf = (deck: PptxKernelSession, at: number) =>
     deck.peekDocument().slides[at]!.elements.find((element) => element.type === 'table')!
@@ -433,6 +435,8 @@ test('a table can be read on its new slide, also where the layout there has a da
     adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1).actions,
   )
   expect(tableOf(target, 1).rows[0]!.cells[0]!.text[0]!.runs[0]).toMatchObject({ text: 'Ships', color: '#000000' })
+  const line = { color: '#83276B' }
+  expect(target.peekDocument().slides[1]!.elements.at(-1)).toMatchObject({ line, border: line.color })
 })
 
 test('a box that is as high as its text grows with the letters of another theme, and other boxes stay', () => {

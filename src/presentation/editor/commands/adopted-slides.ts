@@ -7,6 +7,7 @@ import {
   isInheritedProjection,
   isPainted as isPaintedElement,
   middleOfWords,
+  paintedUnder,
   type PptxDocument,
   type PptxElement,
   type PptxForeignSlide,
@@ -416,6 +417,25 @@ function columnBeside(
   })
 }
 
+/**
+ * A line in its own colour again, over something that came with it: what lay between them on the way, where it would have
+ * been lost, is elsewhere by now.
+ */
+function withOwnLine(changed: PptxElement, before: PptxElement): PptxElement {
+  const hasLine = (one: PptxElement) => one.type === 'text' || one.type === 'shape'
+  if (!hasLine(changed) || !hasLine(before) || !changed.line?.wantedPaint || !before.line) return changed
+  const { border: _, themeRefs: refs, ...rest } = changed
+  const { border: __, 'line.color': ___, ...others } = refs ?? {}
+  const { border, 'line.color': color } = before.themeRefs ?? {}
+  const themeRefs = { ...others, ...(border && { border }), ...(color && { 'line.color': color }) }
+  return {
+    ...rest,
+    line: before.line,
+    ...(before.border !== undefined && { border: before.border }),
+    ...(Object.keys(themeRefs).length > 0 && { themeRefs }),
+  }
+}
+
 /** An element that got another layout, where it was if somebody had moved it or there is no place for it. */
 function arrived(changed: PptxElement, before: PptxElement, beside: PptxElement | undefined): PptxElement {
   if (changed.type !== 'text' || before.type !== 'text' || !changed.placeholder) return changed
@@ -491,7 +511,11 @@ function inLayouts(
       // There is something else where the empty texts of a new layout would be.
       return holdsSomething(element) && !element.id.endsWith(STAND_IN) ? [element] : []
     })
-    return { ...slide, elements }
+    const seen = elements.map((element) => {
+      const [old, under] = [before.get(element.id), paintedUnder(elements, element)]
+      return old && under && !isInheritedProjection(under) ? withOwnLine(element, old) : element
+    })
+    return { ...slide, elements: seen }
   })
   return slides.map((slide) => done.find(({ id }) => id === slide.id)!)
 }
