@@ -7,8 +7,15 @@ import {
   refusalOf,
   type ReplayTransaction,
 } from '@/core/collaboration'
-import { type SheetRange, type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
+import {
+  type SheetRange,
+  type SpreadsheetAction,
+  type TransactionResult,
+  type WorkbookState,
+  type XlsxKernelSession,
+} from '../session'
 import { actionScopes, copiedScopes, isWholeSheet, makesNames } from './action-scopes'
+import { withSheetCopied } from './copied-sheets'
 import {
   movedActions,
   movesCells,
@@ -16,7 +23,6 @@ import {
   noteSurroundings,
   scopesNow,
   setScopes,
-  type SheetNames,
   takesNewTexts,
   withNewColumns,
 } from './moved-actions'
@@ -88,9 +94,8 @@ function sharedWorkbook(
   onLost: (address: string, text: string) => void,
 ): CoauthoredDocument<SpreadsheetAction, TransactionResult> {
   const workbook = () => session.getSnapshot().workbook
-  /** The names of the sheets at each checkpoint. */
-  const namesAt = new Map<number, SheetNames>()
-  const namesNow = (): SheetNames => workbook().worksheets.map(({ id, name }) => ({ id, name }))
+  /** The workbook at each checkpoint. */
+  const states = new Map<number, WorkbookState>()
   return {
     format: 'xlsx',
     idSpaces: [],
@@ -125,12 +130,17 @@ function sharedWorkbook(
         wasNoop: (result) => result.noop,
       }
     },
-    moved(transaction, madeUpon) {
-      const names = namesAt.get(madeUpon) ?? []
-      const isRenamed = namesNow().some(({ id, name }) => names.some((one) => one.id === id && one.name !== name))
+    moved(transaction, madeUpon, madeTo) {
+      const [before, after] = [madeUpon, madeTo].map((checkpoint) => states.get(checkpoint))
+      const names = before?.worksheets ?? []
+      const isRenamed = workbook().worksheets.some(({ id, name }) =>
+        names.some((one) => one.id === id && one.name !== name),
+      )
       const follow = session.followCells(madeUpon) ?? (isRenamed ? (cells: SheetRange) => cells : undefined)
       const around = { workbook, names, onLost }
-      const moved = follow ? movedActions(transaction.intents, follow, around) : transaction.intents
+      const given =
+        before && after ? withSheetCopied(transaction.intents, before, after, workbook()) : transaction.intents
+      const moved = follow ? movedActions(given, follow, around) : given
       if (moved && takesNewTexts(moved, workbook)) return undefined
       const intents = moved && withNewColumns(moved, workbook)
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }
@@ -145,12 +155,12 @@ function sharedWorkbook(
     makesNames,
     checkpoint() {
       const checkpoint = session.checkpoint()
-      namesAt.set(checkpoint, namesNow())
+      states.set(checkpoint, workbook())
       return checkpoint
     },
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
     dropCheckpoint(checkpoint) {
-      namesAt.delete(checkpoint)
+      states.delete(checkpoint)
       session.dropCheckpoint(checkpoint)
     },
     batch: (change) => session.batchChanges(change),

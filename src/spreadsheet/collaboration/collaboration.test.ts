@@ -368,6 +368,48 @@ test('a column stays that somebody writes in while another one deletes it after 
   }
 })
 
+test.each<[string, readonly SpreadsheetAction[]]>([
+  ['writes in', [set('A2', { value: 'y' })]],
+  ['inserts a row in', [rows('insert', 1)]],
+  ['deletes', [{ type: 'sheet.delete', sheet }]],
+  ['copies', [{ type: 'sheet.duplicate', sheet }]],
+])('a copy of a sheet that somebody else %s meanwhile has what was to be copied', async (_, theirs) => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  const sheetsOf = ({ session }: Person) => session.getSnapshot().workbook.worksheets
+  await ann.client.edit([{ type: 'sheet.add' }]).done
+  await service.settle(ann, bob)
+  const other = sheetsOf(ann)[1]!.id
+  const amounts = ['Amount', 1, 2].map((value) => [{ value }])
+  await ann.client.edit([
+    { type: 'range.setCells', sheet, range: 'A1:A3', cells: amounts },
+    { type: 'table.create', sheet, range: 'A1:A3' },
+    chart,
+    set('C1', { formula: 'Sheet2!A1' }),
+    set('C2', { formula: 'SUM(Table1[Amount])' }),
+    { type: 'cell.set', sheet: other, address: 'A1', cell: { value: 'first' } },
+  ]).done
+  await service.settle(ann, bob)
+  service.disconnect('ann')
+  void ann.client.edit([{ type: 'sheet.duplicate', sheet }])
+  const copy = sheetsOf(ann)[1]!.id
+  void ann.client.edit([{ type: 'cell.set', sheet: copy, address: 'A3', cell: { value: 5 } }])
+  for (const action of [...theirs, { ...rows('insert', 0), sheet: other } as SpreadsheetAction]) {
+    await bob.client.edit([action]).done
+  }
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  for (const person of [ann, bob]) {
+    const { cells, charts } = sheetsOf(person).find(({ id }) => id === copy)!
+    expect(['A2', 'A3'].map((address) => cells[address]?.value)).toEqual([1, 5])
+    expect(['C1', 'C2'].map((address) => cells[address]?.cachedValue)).toEqual(['first', 6])
+    expect(charts).toHaveLength(1)
+  }
+  expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
+  const [anns, bobs] = [ann, bob].map(({ session }) => new Uint8Array(session.exportCollaborationXlsx(0)))
+  expect(anns).toEqual(bobs)
+})
+
 test('two people comment on one cell at the same time, and a third one deletes its row', async () => {
   const service = new TestService({ format: 'xlsx' })
   const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))

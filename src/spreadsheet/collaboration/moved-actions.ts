@@ -157,6 +157,8 @@ function neededOrder(action: SpreadsheetAction): readonly string[] {
 
 function neededBy(action: SpreadsheetAction): readonly string[] {
   const { type, sheet, index = 0, count = 1 } = action as unknown as StretchAction
+  // The copy stays, whatever becomes of the sheet.
+  if (type === 'sheet.duplicate') return []
   if (ADDS.test(type)) return actionScopes([action]).map((scope) => `${scope}/presence`)
   if (BESIDE_CELLS.test(type)) return besideCells(action)
   // Whatever stands there is sorted, and comments follow on those of others.
@@ -889,6 +891,27 @@ function movedChart(action: ChartAction, follow: FollowCells, around: MovedSurro
   return isEqual(moved, action) ? action : moved
 }
 
+type Duplicate = Extract<SpreadsheetAction, { readonly type: 'sheet.duplicate' }>
+
+const FORMULAS: ReadonlySet<string> = new Set([
+  'formula',
+  'formula1',
+  'formula2',
+  'calculatedFormula',
+  'sourceRange',
+  ...SOURCES_OF_SERIES,
+])
+
+/** What a copied sheet says about others follows their cells. */
+function movedDuplicate(action: Duplicate, follow: FollowCells, around: MovedSurroundings): Duplicate {
+  if (!action.copied) return action
+  const text = JSON.stringify(action)
+  const moved = JSON.parse(text, (name, value: unknown) =>
+    typeof value === 'string' && FORMULAS.has(name) ? movedFormula(value, undefined, follow, around, '#REF!') : value,
+  ) as Duplicate
+  return JSON.stringify(moved) === text ? action : moved
+}
+
 type Replacing = Extract<SpreadsheetAction, { readonly type: 'workbook.replace' }>
 
 /** Words are replaced in the cells where they were found, as far as these are still there. */
@@ -922,6 +945,7 @@ function movedAction(action: SpreadsheetAction, follow: FollowCells, around: Mov
     return solution && (isEqual(solution, action.solution) ? action : { ...action, solution })
   }
   if (action.type === 'workbook.replace') return movedReplacing(action, follow)
+  if (action.type === 'sheet.duplicate') return movedDuplicate(action, follow, around)
   if (action.type === 'chart.create' || action.type === 'chart.update') return movedChart(action, follow, around)
   if (action.type === 'row.delete') return movedDeletion(action, follow, around)
   if (/^(?:row|column)\./.test(action.type)) return movedStretch(action as unknown as StretchAction, follow)

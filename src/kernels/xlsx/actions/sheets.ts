@@ -1,8 +1,10 @@
-import type { ChartRecord } from '@/spreadsheet/session/model'
-import { finish } from '@/kernels/frame'
+import { type ChartRecord, type CopiedSheet, isFiltered } from '@/spreadsheet/session/model'
+import { finish, type Steps } from '@/kernels/frame'
+import { adoptName, adoptSheet, adoptTables } from '../records/adopt-record'
 import type { Sheet, SheetTable } from '../store'
 import { copyComments } from './comments'
 import { type ActionContext, type ActionHandlers } from './context'
+import { filterRows } from './filters'
 import { dropLooseSlicers, followChange, followOnSheet } from './follow-change'
 import { copyPivots } from './pivots'
 import { isValidName } from './tables'
@@ -42,9 +44,10 @@ export const sheetHandlers: ActionHandlers = {
     return 1
   },
 
-  'sheet.duplicate'({ sheet: reference, sheetId }, context) {
+  'sheet.duplicate'({ sheet: reference, sheetId, copied }, context) {
     const source = context.sheet(reference)
     const key = takeKey(context, sheetId)
+    if (copied) return addCopied(context, source, key, copied)
     context.workbook.keep()
     const blank = context.workbook.createSheet(key, copyName(context, source.name))
     const fresh = <T extends { readonly id: string }>(list: readonly T[], prefix: string): T[] =>
@@ -161,6 +164,39 @@ export const sheetHandlers: ActionHandlers = {
     context.set(context.edit(sheet), view)
     return 1
   },
+}
+
+/** Puts a copy behind a sheet. Others may have taken the names that it was made with. */
+function* addCopied(
+  context: ActionContext,
+  before: Sheet,
+  key: number,
+  { sheet: state, names: ownNames, charts }: CopiedSheet,
+): Steps<number> {
+  const { workbook } = context
+  const { sheets, names } = workbook.content
+  const name = findByName(context, state.name) ? copyName(context, state.name) : state.name
+  const position = sheets.findIndex((sheet) => sheet.key === before.key) + 1
+  const taken = new Set(sheets.flatMap(({ tables }) => tables.map((table) => table.name.toLowerCase())))
+  workbook.change({ sheets: sheets.toSpliced(position, 0, workbook.createSheet(key, name)) })
+  const copy = workbook.edit(key)
+  copy.tables = adoptTables(state)
+  workbook.change({ names: [...names, ...ownNames.map((one) => adoptName(context, one, key))] })
+  for (const [id, origin] of Object.entries(charts)) {
+    workbook.chartOrigins.set(id, workbook.chartOrigins.get(origin) ?? origin)
+  }
+  workbook.sheetOrigins.delete(key)
+  adoptSheet(context, copy, state)
+  if (name !== state.name) yield* followOnSheet(context, key, { type: 'renameSheet', from: state.name, to: name })
+  for (const { id, name: from } of copy.tables.filter((table) => taken.has(table.name.toLowerCase()))) {
+    const to = tableName(context, from, [])
+    const edited = workbook.edit(key)
+    edited.tables = edited.tables.map((table) => (table.id === id ? { ...table, name: to } : table))
+    yield* followOnSheet(context, key, { type: 'renameTable', from, to })
+  }
+  if (isFiltered(state)) yield* filterRows(context, workbook.edit(key))
+  context.created.add(`sheet-${key}`)
+  return 1
 }
 
 /** Charts over cells of their own sheet show those of the copy. */

@@ -1,6 +1,7 @@
 import {
   type CellStyle,
   cellsIn,
+  type DefinedName,
   isFiltered,
   type NamedCellStyle,
   type WorkbookState,
@@ -20,7 +21,7 @@ import { type Area, CellError, type NameRecord, type Sheet, type SheetTable } fr
 
 /** Puts the content of a record into a workbook, in place of what it holds. */
 export function adoptWorkbook(context: ActionContext, state: WorkbookState): void {
-  const { workbook, engine } = context
+  const { workbook } = context
   const { names: _, ...content } = workbook.content
   const keys = new Map<string, number>()
   const taken = new Set<number>()
@@ -53,17 +54,25 @@ export function adoptWorkbook(context: ActionContext, state: WorkbookState): voi
   })
   // Formulas may name any sheet, table and name: those stand before the first formula is read.
   for (const sheet of state.worksheets) workbook.edit(keys.get(sheet.id)!).tables = adoptTables(sheet)
-  const names = state.definedNames.map(({ name, formula, scopeSheetId }): NameRecord => {
-    const sheet = scopeSheetId === undefined ? undefined : keys.get(scopeSheetId)
-    const place = { sheet: sheet ?? workbook.content.sheets[0]!.key, row: 0, column: 0 }
-    return {
-      name,
-      source: readOrKeep(() => engine.read(formula, place).source, formula),
-      ...(sheet === undefined ? {} : { sheet }),
-    }
-  })
+  const names = state.definedNames.map((one) =>
+    adoptName(context, one, one.scopeSheetId === undefined ? undefined : keys.get(one.scopeSheetId)),
+  )
   workbook.change({ names })
   for (const sheet of state.worksheets) adoptSheet(context, workbook.edit(keys.get(sheet.id)!), sheet)
+}
+
+/** A name of one sheet, or of the whole workbook. */
+export function adoptName(
+  { workbook, engine }: ActionContext,
+  { name, formula }: DefinedName,
+  sheet: number | undefined,
+): NameRecord {
+  const place = { sheet: sheet ?? workbook.content.sheets[0]!.key, row: 0, column: 0 }
+  return {
+    name,
+    source: readOrKeep(() => engine.read(formula, place).source, formula),
+    ...(sheet === undefined ? {} : { sheet }),
+  }
 }
 
 /** A formula that can't be read stays as a text, so that one of them doesn't cost the others. */
@@ -75,7 +84,7 @@ function readOrKeep(read: () => string, formula: string): string {
   }
 }
 
-function adoptTables(sheet: WorksheetState): SheetTable[] {
+export function adoptTables(sheet: WorksheetState): SheetTable[] {
   return (sheet.tables ?? []).flatMap(({ id, name, range, headerRow, totalsRow, columns, style, hidesFilter }) => {
     const area = parseArea(range)
     if (!area) return []
@@ -144,7 +153,7 @@ const OWN_FIELDS = [
   'tables',
 ] as const
 
-function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState): void {
+export function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState): void {
   const settings: Record<string, unknown> = { ...sheet.settings, ...state }
   for (const field of OWN_FIELDS) delete settings[field]
   sheet.settings = settings as unknown as Sheet['settings']

@@ -52,6 +52,7 @@ export { formatRuns, sliceRuns, typeIntoRuns, withWholeFonts } from './text-runs
 export * from './protection'
 export * from './workbook-state'
 export type { CellInput, PivotInput } from './actions/records'
+export type { CopiedSheet } from './actions/sheets'
 export {
   type SpreadsheetAction,
   type SpreadsheetActionOf,

@@ -1,4 +1,5 @@
-import { choice, flag, number, record, text, whole } from '@/schema'
+import { choice, type Field, flag, internal, number, record, text, whole } from '@/schema'
+import type { DefinedName, WorksheetState } from '../workbook-state'
 import { sheet } from './cells'
 import { define } from './definition'
 import { color } from './records'
@@ -9,10 +10,27 @@ const sheetId = whole(
 )
 const name = text('Name of the sheet.', { minLength: 1, maxLength: 31 })
 
+/** A copy of a sheet as it was made, for co-authors whose sheet holds something else by now, or is gone. */
+export interface CopiedSheet {
+  readonly sheet: WorksheetState
+  /** Those that the copy alone knows. */
+  readonly names: readonly DefinedName[]
+  /** The charts of the sheet, by the ids of their copies. */
+  readonly charts: Readonly<Record<string, string>>
+}
+
+const copied: Field<CopiedSheet> = { type: 'object', description: 'The copy, to be put behind the sheet.' }
+
 export const sheetActions = [
   define('sheet.add', 'Add sheet', 'Add an empty worksheet after the last one.', {}, { sheetId }),
   define('sheet.delete', 'Delete sheet', 'Delete a worksheet.', { sheet }),
-  define('sheet.duplicate', 'Duplicate sheet', 'Copy a worksheet and put the copy after it.', { sheet }, { sheetId }),
+  define(
+    'sheet.duplicate',
+    'Duplicate sheet',
+    'Copy a worksheet and put the copy after it.',
+    { sheet },
+    { sheetId, copied: internal(copied) },
+  ),
   define('sheet.rename', 'Rename sheet', 'Rename a worksheet.', { sheet, name }),
   define('sheet.reorder', 'Move sheet', 'Move a worksheet to another place among the tabs.', {
     sheet,
