@@ -25,6 +25,7 @@ import {
   withUnsetFields,
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
+import { withElementsCopied } from './copied-elements'
 import { movedMembers } from './moved-members'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
 import { areSamePages, diffVsdxPages, type HistoryEntry, historyEntryOf, withLinesJoinedSince } from './page-diff'
@@ -211,10 +212,14 @@ function sharedDrawing(
           }),
       }
     },
-    moved(transaction, madeUpon) {
-      const before = states.get(madeUpon)
+    moved(transaction, madeUpon, madeTo) {
+      const [before, after] = [madeUpon, madeTo].map((checkpoint) => states.get(checkpoint))
       const now = session.peekPages()
-      const texts = before ? movedTexts(transaction.intents, before, now) : transaction.intents
+      const copied =
+        before && after
+          ? referToAssets(withElementsCopied(transaction.intents, before, after, now))
+          : transaction.intents
+      const texts = before ? movedTexts(copied, before, now) : copied
       const intents = before ? withRoomOf(movedMembers(texts, before, now), before, now) : texts
       return intents === transaction.intents ? transaction : { ...transaction, intents }
     },

@@ -131,6 +131,27 @@ test.each([['no list'], [[null]], [[{ type: 'element.add' }]]])(
   },
 )
 
+test.each<VsdxAction>([
+  { type: 'element.update', pageId: 0, elementId: 'shape-2', changes: { text: 'Theirs' } },
+  { type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 300, dy: 0 },
+  { type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] },
+])('a copy of a shape has what was to be copied, also with another one’s $type meanwhile', async (theirs) => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+  await service.settle(ann, bob)
+  service.disconnect('ann')
+  void ann.client.edit([{ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-2'] }])
+  const { id: elementId, x } = contentOf(ann.session)[0]!.elements.at(-1)!
+  void ann.client.edit([{ type: 'element.update', pageId: 0, elementId, changes: { fill: '#ff0000' } }])
+  await bob.client.edit([theirs]).done
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  const copy = contentOf(bob.session)[0]!.elements.find(({ id }) => id === elementId)
+  expect(copy).toMatchObject({ x, fill: '#ff0000', comments: [{ text: 'Why?' }] })
+  expect(copy).not.toHaveProperty('text')
+  expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
+})
+
 test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', async (seed) => {
   const roll = dice(seed)
   const service = new TestService({

@@ -645,6 +645,29 @@ test.each<[string, (slideId: string) => EditorAction]>([
   expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
+test.each<[string, (place: { slideId: string; elementIds: string[] }) => EditorAction]>([
+  ['moves', (place) => ({ type: 'nudgeSelection', ...place, dx: 300, dy: 0 })],
+  ['deletes', (place) => ({ type: 'deleteSelection', ...place })],
+])('a copy of a text box that somebody else %s meanwhile stays where it was put', async (_, theirs) => {
+  const service = new TestService({ format: 'pptx' })
+  const [ann, bob] = ['ann', 'bob'].map((name) => share(service, bytes(), name)) as [
+    ReturnType<typeof share>,
+    ReturnType<typeof share>,
+  ]
+  await ann.run(textBox('First')).done
+  await service.settle(ann, bob)
+  const lastOf = (one: typeof ann) => slidesOf(one)[0]!.elements.at(-1)!
+  const place = { slideId: '256', elementIds: [lastOf(ann).id] }
+  service.disconnect('ann')
+  ann.run({ type: 'duplicateElements', ...place })
+  const copy = lastOf(ann) as PptxTextElement
+  await bob.run(theirs(place)).done
+  service.reconnect('ann')
+  await service.settle(ann, bob)
+  expect(lastOf(bob)).toMatchObject({ id: copy.id, x: copy.x, paragraphs: [{ runs: [{ text: 'First' }] }] })
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+})
+
 test('a host hears that the service speaks another way', () => {
   const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:3'] })
   expect(() => join(service, bytes(), 'ann')).toThrow(expect.objectContaining({ code: 'NotSupported' }))

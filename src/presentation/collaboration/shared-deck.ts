@@ -35,7 +35,7 @@ import {
   type TakeId,
 } from './created-ids'
 import { joinedActions, letterChange, movedTexts } from './moved-texts'
-import { withSlideCopied, withSlidePlace, withSlidesMoved } from './slide-places'
+import { withOriginals, withSlidePlace, withSlidesMoved } from './slide-places'
 import { followActions, followCells, isLineAction, linesAfter, type TableLines } from './table-lines'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
@@ -126,8 +126,8 @@ export function sharedDeck(session: PptxKernelSession, commentAuthor: ChooseComm
       const deck = session.peekDocument()
       const followLines = followActions(before.lines, lines)
       // What the same edit did before to the original isn't in that deck.
-      const onlyCopies = transaction.intents.every(({ type }) => type === 'duplicateSlide')
-      const copied = (action: EditorAction) => (onlyCopies ? withSlideCopied(action, before.deck, deck) : action)
+      const onlyCopies = transaction.intents.every(({ type }) => /^duplicate(?:Slide|Elements)$/.test(type))
+      const copied = (action: EditorAction) => (onlyCopies ? withOriginals(action, before.deck, deck) : action)
       const follow = (action: EditorAction) => followLines(withSlidePlace(copied(action), before.deck, deck))
       const followed = movedTexts(transaction.intents, before.deck, deck, follow)
       const intents = followed && withSlidesMoved(followed, before.deck, deck)

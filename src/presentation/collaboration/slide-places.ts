@@ -22,8 +22,16 @@ export function withSlidePlace(action: EditorAction, before: PptxDocument, now: 
   }
 }
 
-/** A copy of a slide has what stood there when it was made, whatever others have written on the original since. */
-export function withSlideCopied(action: EditorAction, before: PptxDocument, now: PptxDocument): EditorAction {
+/** Copies have what stood there when they were made, whatever others have done to the originals since. */
+export function withOriginals(action: EditorAction, before: PptxDocument, now: PptxDocument): EditorAction {
+  if (action.type === 'duplicateElements') {
+    const { elementIds, type: _, ...place } = action
+    const [originals = [], present] = [before, now].map(({ slides }) =>
+      slides.find(({ id }) => id === action.slideId)?.elements.filter(({ id }) => elementIds.includes(id)),
+    )
+    if (originals.length === 0 || !present || isEqual(originals, present)) return action
+    return { offsetX: 16, offsetY: 16, ...place, type: 'pasteElements', elements: originals, fromThisDeck: true }
+  }
   if (action.type !== 'duplicateSlide' || action.id === undefined) return action
   const { type: _, slideId, id, name, index, ...ids } = action
   const [original, present] = [before, now].map(({ slides }) => slides.find((slide) => slide.id === slideId))

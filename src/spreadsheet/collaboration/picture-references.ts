@@ -44,6 +44,9 @@ export function sharedPictures(session: XlsxKernelSession): SharedMedia<Spreadsh
     references: (actions) =>
       new Map(
         actions.flatMap((action) => {
+          if (action.type === 'sheet.duplicate' && action.copied) {
+            return [...referencedDrawingAssets({ worksheets: [action.copied.sheet] })]
+          }
           const { assetRef, contentType = '' } = pictureOf(action) ?? {}
           return assetRef === undefined ? [] : [[assetRef, contentType] as const]
         }),

@@ -2,8 +2,8 @@ import { sharedAssets } from '@/core/collaboration'
 import { parseAssetDataUrl } from '@/core/kernels'
 import type { WorkbookState } from './model'
 
-/** The assets that a workbook's drawings name, with their media types. */
-export function referencedDrawingAssets(workbook: WorkbookState): ReadonlyMap<string, string> {
+/** The assets that drawings on sheets name, with their media types. */
+export function referencedDrawingAssets(workbook: Pick<WorkbookState, 'worksheets'>): ReadonlyMap<string, string> {
   const assets = new Map<string, string>()
   for (const { drawings } of workbook.worksheets) {
     for (const { data } of drawings) {
