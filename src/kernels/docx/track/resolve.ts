@@ -308,6 +308,14 @@ function withPendingEnd(paragraph: ParagraphBlock): ParagraphBlock {
     : paragraph
 }
 
+/** The first row of a table that goes whole once its own changes are decided alike. */
+function pendingRow({ rows }: TableBlock, accepts: boolean): MarkRevision | undefined {
+  const changes = rows.map((row) =>
+    changesOfMark(row.revision).find(({ type }) => type === (accepts ? 'delete' : 'insert')),
+  )
+  return changes.every(Boolean) ? changes[0] : undefined
+}
+
 /** The blocks of one list, with paragraphs joined whose mark goes. */
 function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonly WordBlock[] {
   const out: WordBlock[] = []
@@ -332,7 +340,13 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       const isApart = before?.type === 'paragraph' && isEmptyInlines(before.children) && above?.type !== 'table'
       // A table that stood amid a paragraph leaves it whole, and so do two. An empty paragraph above the first one says that
       // the text had ended.
-      if (table || isApart) close()
+      const row = table && !isApart ? pendingRow(table, decision.accepts) : undefined
+      if (row && open && hasVisibleContent(open.children)) {
+        // What is above goes on below as soon as the table has gone, too.
+        const { id, type, author, date } = row
+        out.push({ ...open, markRevision: { id, type, author, date } })
+        open = undefined
+      } else if (table || isApart) close()
       if (table) out.push(table)
       continue
     }
@@ -460,8 +474,31 @@ function withoutMergedRows(table: TableBlock, decision: Decision): TableBlock {
   return draft.toTable()
 }
 
+const isNew = ({ revision }: TableRow | TableCell) => changesOfMark(revision).some(({ type }) => type === 'insert')
+
+/** An accepted row comes or goes from now on with the columns that are still pending, like the rows around it. */
+function withColumnMarks(table: TableBlock, decision: Decision): TableBlock {
+  const isAccepted = (row: TableRow) =>
+    decision.accepts && isNew(row) && decideMark(row.revision, decision).decided.length > 0
+  if (!table.rows.some(isAccepted)) return table
+  const marks = new Map<string, MarkRevision | undefined>()
+  const accepted = new Map<TableCell, string>()
+  for (const { cell, rowIndex, columnStart, columnEnd } of tableCellGrid(table)) {
+    const [row, columns] = [table.rows[rowIndex]!, `${columnStart}-${columnEnd}`]
+    if (isAccepted(row)) accepted.set(cell, columns)
+    else if (!isNew(row))
+      marks.set(columns, isNew(cell) && (!marks.has(columns) || marks.get(columns)) ? cell.revision : undefined)
+  }
+  const cellsOf = ({ cells }: TableRow) =>
+    cells.map((cell) => {
+      const revision = isNew(cell) ? undefined : marks.get(accepted.get(cell) ?? '')
+      return revision ? { ...cell, revision } : cell
+    })
+  return { ...table, rows: table.rows.map((row) => (isAccepted(row) ? { ...row, cells: cellsOf(row) } : row)) }
+}
+
 function decideTable(pending: TableBlock, decision: Decision): TableBlock | undefined {
-  const own = decideProperties(pending, decision)
+  const own = withColumnMarks(decideProperties(pending, decision), decision)
   const whole = withoutColumns(withMerges(own, decision), decision)
   if (!whole) return undefined
   const table = withoutMergedRows(whole, decision)

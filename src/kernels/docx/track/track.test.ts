@@ -480,6 +480,45 @@ test('a row is decided together with the text that came or went with it, and wit
   ])
 })
 
+test('a new row that is accepted goes on in new columns as the rows around it do', () => {
+  const kernel = openDocument(table + body('x'))
+  run(kernel, { type: 'tracking.set', enabled: true })
+  const grid = () => kernel.document.blocks[0] as TableBlock
+  const tableId = grid().id
+  run(kernel, { type: 'table.column.insert', tableId, columnIndex: 0 })
+  run(kernel, { type: 'table.row.insert', tableId, afterRowId: grid().rows[0]!.id })
+  run(kernel, { type: 'revision.accept', revisionIds: [grid().rows[1]!.revision!.id] })
+  run(kernel, { type: 'revision.reject' })
+  expect(grid().rows.map(({ cells }) => cells.length)).toEqual([1, 1])
+})
+
+test.each<[change: string, decision: 'accept' | 'reject', from: string, make: Make]>([
+  [
+    'deleted with text around it',
+    'accept',
+    body('One') + table + body('two'),
+    (k) => ({ type: 'text.delete', range: range(k, 0, 2, 2, 1) }),
+  ],
+  [
+    'put amid a paragraph',
+    'reject',
+    body('Onwo'),
+    (k) => ({ type: 'table.insert', at: at(k, 0, 2), rows: 2, columns: 1 }),
+  ],
+])('a table that is %s leaves one paragraph, whatever is decided first: %sed', (_change, decision, from, make) => {
+  for (const isReversed of [false, true]) {
+    const kernel = openDocument(from)
+    run(kernel, { type: 'tracking.set', enabled: true })
+    run(kernel, make(kernel))
+    const revisionIds = kernel.document.revisions.map(({ id }) => id)
+    for (const id of isReversed ? revisionIds.toReversed() : revisionIds) {
+      const isPending = kernel.document.revisions.some((one) => one.id === id)
+      if (isPending) run(kernel, { type: `revision.${decision}`, revisionIds: [id] })
+    }
+    expect(texts(kernel)).toEqual(['Onwo'])
+  }
+})
+
 test('returning to the format of before ends the change', () => {
   const kernel = openDocument(body('abc'))
   const { blocks } = kernel.document
