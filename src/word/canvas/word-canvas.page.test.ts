@@ -1669,6 +1669,21 @@ test('Enter at the end of a line to fill in that is a paragraph of its own begin
   await expect.poll(texts).toEqual(['125', 'pairs'])
 })
 
+test('Home and End keep to the line in a field, in which Enter makes lines instead of paragraphs', async () => {
+  const [blockIds, blank] = [['p0'], createBlankDocument('')]
+  const contentControls = [{ id: 'field', type: 'text', isMultiLine: true, blockIds, rootBlockIds: blockIds }] as const
+  for (const documentProtection of [undefined, { mode: 'forms', enforcement: true } as const]) {
+    const { caret, texts } = await mountCanvas(paragraphs('Ann'), undefined, {
+      ...blank,
+      contentControls,
+      documentProtection,
+    })
+    await caret('p0', 3)
+    await userEvent.keyboard('{Enter}Bob{Enter}Cid{ArrowUp}{Home}1{End}2{Shift>}{Home}{/Shift}Dan')
+    await expect.poll(texts).toEqual(['Ann\nDan\nCid'])
+  }
+})
+
 test('what was pasted first can look like the text that was there before it', async () => {
   const { caret, controller, host, texts } = await mountCanvas(paragraphs(''))
   await caret('p0', 0)

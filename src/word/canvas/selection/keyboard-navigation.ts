@@ -201,18 +201,33 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     return isForward ? startOf(neighbour) : endOf(neighbour)
   }
 
+  /**
+   * Enter makes lines in fields, not paragraphs: Home and End keep to these. Who only fills in a form stays in the field,
+   * too, whose label stands in the same line.
+   */
+  function edgeInField(key: string, paragraph: ParagraphBlock, focus: WordPosition): WordPosition | undefined {
+    const { document } = props
+    const isHome = key === 'Home'
+    const field = document && (isHome || key === 'End') ? fieldAround(document, caretAt(focus)) : undefined
+    if (!field) return undefined
+    const { id: blockId } = paragraph
+    const words = text(paragraph)
+    const lines = (isHome ? words.slice(0, focus.offset) : words.slice(focus.offset)).split('\n')
+    const offset = isHome ? focus.offset - lines.at(-1)!.length : focus.offset + lines[0]!.length
+    const edge = isHome ? field.anchor : field.focus
+    const isWithin = edge.blockId !== blockId || (isHome ? edge.offset < offset : offset < edge.offset)
+    if (lines.length > 1 && isWithin) return { blockId, offset }
+    if (!isFormOnly(document!) || field.anchor.blockId !== field.focus.blockId) return undefined
+    return isHome ? placeInControl(document!, edge) : edge
+  }
+
   function targetOf(event: KeyboardEvent, range: TextRange): WordPosition | undefined {
     const paragraphs = ranges.documentParagraphs()
     const index = ranges.blockOrder(range.focus.blockId)
     const paragraph = paragraphs[index]!
     const isFar = event.ctrlKey || event.metaKey
-    // Who only fills in a form stays in the field: its label stands in the same line.
-    const { document } = props
-    const field = document && isFormOnly(document) && !isFar ? fieldAround(document, caretAt(range.focus)) : undefined
-    if (field?.anchor.blockId === field?.focus.blockId) {
-      if (field && event.key === 'Home') return placeInControl(document!, field.anchor)
-      if (field && event.key === 'End') return field.focus
-    }
+    const inField = isFar ? undefined : edgeInField(event.key, paragraph, range.focus)
+    if (inField) return inField
     const joined = ranges.joinedWith(paragraph.id)
     switch (event.key) {
       case 'Home':
