@@ -16,7 +16,7 @@ export function beginComparison(
   const { granularity = 'word' } = options
   const marks = new ChangeMarks(options, new Set(indexNodes(revised.blocks).keys()), nextId)
   const originals = new OriginalContent(original, revised, marks)
-  const tokenizer = new Tokenizer(scope, granularity)
+  const tokenizer = new Tokenizer(scope, granularity, options.pictureKey)
   const tokens = new WeakMap<readonly InlineNode[], readonly Token[]>()
   const comparison: BlockComparison = {
     scope,

@@ -1,3 +1,5 @@
+import type { PictureNode } from '@/word/model'
+
 /** What a comparison looks at. What it leaves out is taken from the revised document without a mark. */
 export interface ComparisonScope {
   /** Shows a paragraph that stands elsewhere now as moved. */
@@ -38,4 +40,6 @@ export interface ComparisonOptions {
   readonly granularity?: 'word' | 'character' | 'paragraph'
   /** Everything that isn't named is compared. */
   readonly comparisonScope?: Partial<ComparisonScope>
+  /** Equal for pictures that show the same, whatever their files call them. All count as the same when absent. */
+  readonly pictureKey?: (picture: PictureNode) => string
 }

@@ -34,6 +34,7 @@ export class Tokenizer {
   constructor(
     private readonly scope: ComparisonScope,
     granularity: ComparisonOptions['granularity'],
+    private readonly pictureKey: ComparisonOptions['pictureKey'] = () => '',
   ) {
     this.pattern = granularity === 'character' ? CHARACTERS : WORDS
   }
@@ -79,6 +80,7 @@ export class Tokenizer {
   }
 
   private textInside(node: InlineNode): string {
+    if (node.type === 'inlinePicture') return this.pictureKey(node)
     if (!this.scope.textBoxes) return ''
     if (node.type === 'inlineShape') return node.text ?? ''
     if (node.type !== 'inlineDrawing') return ''

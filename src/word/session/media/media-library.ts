@@ -56,7 +56,7 @@ export function normalizeInsertedMedia(entry: Readonly<Record<string, unknown>> 
   } as unknown as WordMediaAsset
 }
 
-const sameBytes = (a: Uint8Array, b: Uint8Array) =>
+export const sameBytes = (a: Uint8Array, b: Uint8Array) =>
   a === b || (a.length === b.length && a.every((byte, index) => byte === b[index]))
 
 export function sameMediaAsset(a: InsertedMedia, b: InsertedMedia): boolean {

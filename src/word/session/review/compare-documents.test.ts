@@ -598,3 +598,23 @@ test('a merge brings new links and page breaks of the copy, and what became of i
   expect(nodes.filter(({ type }) => type === 'break')).toHaveLength(1)
   expect(nodes.flatMap((node) => (node.type === 'inlinePicture' ? [node.altText] : []))).toEqual(['one', 'three'])
 })
+
+test('another picture in the place of one is a difference, the same one in another file is none', async () => {
+  const withPicture = async (size: number) => {
+    const controller = await openTexts(['Our logo: '])
+    const bytes = Uint8Array.from(
+      [...atob(DOT)].map((character) => character.charCodeAt(0)).concat(Array(size).fill(0)),
+    )
+    const { id: assetId } = await controller.registerMediaAsset(new Blob([bytes], { type: 'image/png' }))
+    controller.execute({ type: 'picture.insert', at: at('p1', 10), assetId })
+    return controller
+  }
+  const file = await (await withPicture(0)).preview()
+  const changesOf = async (size: number) => {
+    const controller = await withPicture(size)
+    await controller.compareWith(file)
+    return controller.getDocument().revisions.map(({ type }) => type)
+  }
+  expect(await changesOf(0)).toEqual([])
+  expect((await changesOf(1)).toSorted()).toEqual(['delete', 'insert'])
+})

@@ -1,10 +1,11 @@
 import { buildRedlineDocument, type ComparisonOptions, type RedlineDocument } from '@/word/compare'
-import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
+import { type PictureNode, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import { type AuxiliaryOptions, type AuxiliarySource, withAuxiliarySession } from '../insertion/auxiliary-document'
 import { CarriedMedia } from '../insertion/carried-media'
 import type { ExecuteCommand } from '../insertion/document-insertion'
 import { WordModelSession } from '../kernel/model-session'
-import type { MediaLibrary } from '../media/media-library'
+import type { WordMediaAsset } from '../media/media-asset'
+import { type MediaLibrary, sameBytes } from '../media/media-library'
 import type { TransactionOptions, WordTransaction } from '../model'
 import { type EditingState, requireKernel } from '../state'
 import { bringIn } from './bring-in'
@@ -30,6 +31,34 @@ export function settledDocument(kernel: WordModelSession): WordDocument {
     return kernel.execute([{ type: 'revision.accept' }], { intents: [{ tracked: false }], hold: true }).document
   } finally {
     kernel.abortHeld()
+  }
+}
+
+/** Pictures are the same when their bytes are: their names and places differ from file to file. */
+function pictureKeys(
+  { session }: WordModelSession,
+  library: MediaLibrary,
+  carried: readonly WordMediaAsset[],
+): ComparisonOptions['pictureKey'] {
+  const paths = new Map(
+    session.request<'packageRelationships'>({ op: 'packageRelationships' }).map((one) => [one.id, one.resolvedPath]),
+  )
+  const bytesOf = ({ assetId, relationshipId = '' }: PictureNode) => {
+    if (assetId !== undefined) return (carried.find(({ id }) => id === assetId) ?? library.get(assetId))?.data
+    const path = paths.get(relationshipId)
+    try {
+      return path === undefined ? undefined : session.readPackagePart(path)
+    } catch {
+      // A damaged file names parts that it doesn't have.
+      return undefined
+    }
+  }
+  const known: Uint8Array[] = []
+  return (picture) => {
+    const bytes = bytesOf(picture)
+    if (!bytes) return ''
+    const index = known.findIndex((one) => sameBytes(one, bytes))
+    return String(index < 0 ? known.push(bytes) - 1 : index)
   }
 }
 
@@ -59,11 +88,12 @@ export async function compareDocuments(
   }
   const name = `word-redline-${Date.now().toString(36)}-${++comparisons}`
   let number = 0
-  const revised = settledDocument(requireKernel(state, 'comparing documents'))
+  const kernel = requireKernel(state, 'comparing documents')
+  const revised = settledDocument(kernel)
   const { document: result, ...counts } = buildRedlineDocument(
     old.document,
     revised,
-    { ...options, date },
+    { ...options, date, pictureKey: pictureKeys(kernel, library, old.assets) },
     () => `${name}-${++number}`,
   )
   const isSame =
