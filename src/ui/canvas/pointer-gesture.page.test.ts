@@ -14,3 +14,12 @@ test('nothing that is selected is dragged away while a pointer is followed', () 
   expect(drags()).toBe(true)
   handle.remove()
 })
+
+test('a finger that rests until a menu opens has not tapped', () => {
+  const heard: string[] = []
+  const gesture = { move() {}, release: () => heard.push('release'), cancel: () => heard.push('cancel') }
+  const send = (type: string) => document.body.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1 }))
+  document.body.addEventListener('pointerdown', (press) => followPointer(press, gesture, { slack: 3 }), { once: true })
+  for (const type of ['pointerdown', 'contextmenu', 'pointerup']) send(type)
+  expect(heard).toEqual(['cancel'])
+})

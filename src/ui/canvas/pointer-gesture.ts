@@ -54,6 +54,8 @@ export function followPointer(
   hear('pointercancel', cancel)
   // A selection left under the pointer would be dragged instead, which cancels the pointer.
   window.addEventListener('dragstart', (event) => event.preventDefault(), { capture: true, signal })
+  // A finger that rests opens a menu: when it lets go, that is no tap.
+  window.addEventListener('contextmenu', cancel, { capture: true, signal })
   return cancel
 }
 
