@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { computed, ref, shallowRef } from 'vue'
 import {
-  isTouching,
   type Point,
   shapeFromPreset,
   type VsdxAction,
@@ -29,6 +28,7 @@ import { moveAlongSide } from './pages'
 import { addConnectedProcess, quickAddNode, quickAddPosition } from './quick-add'
 import { applyDataGraphic, externalDataActions, shapeWithData } from './shape-data'
 import { takeStep } from './steps'
+import { stepOnLane } from './steps-on-lanes'
 import { deeperLaneActions, laneAfter } from '../stage/lanes'
 import { linesToSubprocess, subprocessShapePosition } from './subprocess'
 import { recolour, repaint, variantColors } from './themes'
@@ -105,20 +105,17 @@ test('a quickly added shape makes way for the members of a title that lies under
 
 test('shapes that are chosen one after the other stand below one another, and beside them where the page ends', () => {
   const steps: VsdxShape[] = []
-  for (let count = 0; count < 4; count++) {
+  for (let count = 0; count < 5; count++) {
     const step = shape(450, 370)
     steps.push({ ...step, ...placeAmongOthers(step, pageOf(steps)) })
   }
-  expect(steps.slice(0, 3).map(({ x, y }) => [x, y])).toEqual([
+  expect(steps.map(({ x, y }) => [x, y])).toEqual([
     [450, 370],
     [450, 478],
     [450, 586],
+    [450, 694],
+    [598, 370],
   ])
-  const [last] = steps.slice(3)
-  expect(steps.slice(0, 3).some((one) => isTouching(one, last!))).toBe(false)
-  const lane = shape(20, 300, 900, 200, { shapeType: 'crossFunctionalSwimlane' })
-  const onLane = shape(450, 370)
-  expect(placeAmongOthers(shape(474, 394), pageOf([lane, onLane]))).toMatchObject({ x: 598, y: 370 })
   const ground = shape(0, 0, 1000, 800)
   expect(placeAmongOthers(shape(450, 370), pageOf([ground]))).toMatchObject({ x: 450, y: 370 })
 })
@@ -748,6 +745,34 @@ test('a page is laid out between its title and its footer, closer together where
     ).map(({ y }) => Math.round(y))
   expect(placesFor(20, 140, 260)).toEqual([117, 237, 357])
   expect(placesFor(20, 370, 720)).toEqual([117, 370, 624])
+})
+
+test('steps from the panel go along the chosen lane, which gets long and deep enough for them', () => {
+  const textMargins = { left: -35, right: 350, top: 35, bottom: 35 }
+  const lane = shape(200, 300, 420, 105, { shapeType: 'crossFunctionalSwimlane', textMargins, textRotation: 270 })
+  const next = { ...lane, id: 'next', y: 405 }
+  const isChanged = (action: VsdxAction): action is Extract<VsdxAction, { type: 'element.update' }> =>
+    action.type === 'element.update'
+  const add = (step: VsdxShape, elements: readonly VsdxElement[], follows?: readonly VsdxElement[]) => {
+    const after = (actions: readonly VsdxAction[]) => {
+      const changes = new Map(actions.filter(isChanged).map((one) => [one.elementId, one.changes]))
+      return pageOf(elements.map((one) => ({ ...one, ...changes.get(one.id) }) as VsdxElement))
+    }
+    return stepOnLane({ page: pageOf(elements), step, follows, growsPage: true, after })
+  }
+  const begin = add(shape(450, 370, 144, 54), [lane, next], [lane])!
+  expect(begin).toEqual({ place: { x: 255, y: 325.5 }, room: [] })
+  const first = { ...shape(0, 0, 144, 54), ...begin.place }
+  const { place, room } = add(shape(450, 370, 144, 108), [lane, next, first], [first])!
+  expect(place).toEqual({ x: 447, y: 332 })
+  expect(room).toMatchObject([
+    { elementId: lane.id, changes: { height: 172 } },
+    { elementIds: ['next'], dy: 67 },
+    { elementIds: [first.id], dy: 33.5 },
+  ])
+  // Dropped there, a small one stays where it was dropped.
+  expect(add(shape(260, 310, 144, 54), [lane, next])).toEqual({ place: { x: 260, y: 310 }, room: [] })
+  expect(add(shape(0, 0), [lane, next])).toBeUndefined()
 })
 
 test('text boxes and shapes that come one after the other don’t hide each other', () => {

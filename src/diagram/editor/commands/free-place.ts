@@ -4,7 +4,6 @@ import {
   isBareGroup,
   isFloor,
   isInside,
-  isSwimlane,
   isTouching,
   type Point,
   type VsdxElement,
@@ -112,30 +111,22 @@ export function uncoveringPlace(elements: readonly VsdxElement[], bounds: Box, p
   return isHiding(obstacles) ? freePlaceNear(bounds, { page, obstacles, floors }) : bounds
 }
 
-/** Room for a line between two steps. */
-const BETWEEN = 48
-
-/** Below the other, or on a lane that runs across the page beside it, as far as that has room. */
-function placeAfter(other: Box, { width, height }: Box, lanes: readonly Box[]): Box {
-  const middle = { x: other.x + (other.width - width) / 2, y: other.y + (other.height - height) / 2, width, height }
-  const beside = { ...middle, x: other.x + other.width + BETWEEN }
-  const centre = { x: other.x + other.width / 2, y: other.y + other.height / 2, width: 0, height: 0 }
-  const lane = lanes.find((one) => isInside(centre, one))
-  const hasRoom = lane && beside.x + width + MARGIN <= lane.x + lane.width
-  return hasRoom ? beside : { ...middle, y: other.y + other.height + BETWEEN }
-}
+/** Between two steps, in pixels. */
+export const ROOM_FOR_LINE = 48
 
 /** Where a shape comes to stand for which nobody chose a place: where it would be, or after what stands there. */
 export function placeAmongOthers(shape: VsdxElement, page: VsdxPage): Point {
   let box: Box = boxOf(shape)
-  const lanes = page.elements.filter((one) => isSwimlane(one) && one.width > one.height).map(boxOf)
   const isInWay = (one: Box) => isTouching(box, one) && !standsOn(box, one) && !standsOn(one, box)
   const nextInWay = () => obstaclesAround(box, page.elements).map(boxOf).findLast(isInWay)
+  const isPastBottom = () => box.y + box.height > page.height - MARGIN
   for (let tries = 0, other = nextInWay(); other && tries < MOST_TRIES; tries++, other = nextInWay()) {
-    box = placeAfter(other, box, lanes)
+    box = { ...box, x: other.x + (other.width - box.width) / 2, y: other.y + other.height + ROOM_FOR_LINE }
+    // The next column begins where the first one did.
+    if (isPastBottom()) box = { ...box, x: other.x + other.width + ROOM_FOR_LINE, y: shape.y }
   }
-  const y = box.y + box.height > page.height - MARGIN ? shape.y : box.y
-  const placed = { ...shape, x: box.x, y } as VsdxElement
+  const isFull = isPastBottom() || box.x + box.width > page.width - MARGIN
+  const placed = { ...shape, ...(isFull ? {} : { x: box.x, y: box.y }) } as VsdxElement
   return uncoveringPlace([placed], boxOf(placed), page)
 }
 

@@ -16,6 +16,7 @@ import { laneBefore, laneBesideActions, laneBesideDropped, throughLanes } from '
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { freeMiddle, placeAmongOthers } from './free-place'
+import { stepOnLane } from './steps-on-lanes'
 import { dressed } from './themes'
 
 export interface ElementIdentity {
@@ -39,21 +40,29 @@ export function insertShapePreset(
   const identity = editor.nextIdentity('shape')
   const wanted = dressed(editor, shapeFromPreset(preset, page, identity, at))
   const isStep = !isFloor(wanted) && !isDivider(wanted)
-  const { x, y } = isAnywhere && isStep ? placeAmongOthers(wanted, page) : wanted
-  const shape = shiftElement(wanted, x - wanted.x, y - wanted.y)
   const growsPage = editor.view.autoSizePage.value
-  const beneath = isAnywhere ? laneBefore(page, shape, editor.selection.elements.value) : laneBesideDropped(page, shape)
+  const { elements: chosen } = editor.selection
+  const after = (actions: readonly VsdxAction[]) =>
+    editor.session.value!.probe(actions).pages.find(({ id }) => id === page.id)!
+  const follows = isAnywhere ? chosen.value : undefined
+  const onLane = isStep ? stepOnLane({ page, step: wanted, follows, growsPage, after }) : undefined
+  const { x, y } = onLane?.place ?? (isAnywhere && isStep ? placeAmongOthers(wanted, page) : wanted)
+  const shape = shiftElement(wanted, x - wanted.x, y - wanted.y)
+  const beneath = isAnywhere ? laneBefore(page, shape, chosen.value) : laneBesideDropped(page, shape)
   const lane = beneath && laneBesideActions({ page, ...beneath, identity, text: preset.defaultText ?? '', growsPage })
   const through = throughLanes(page, shape)
   const { zIndex } = beneathShapes(page.elements, { ...shape, ...through })
   const element = { ...shape, zIndex }
   const { id: pageId } = page
   // Its words go along with its end.
+  const room = onLane?.room ?? []
   const added: VsdxAction[] = [
+    ...room,
     { type: 'element.add', pageId, element },
     ...(through ? [{ type: 'element.update', pageId, elementId: element.id, changes: through } as const] : []),
   ]
-  const growth = growsPage ? growthActions(page, [element]) : []
+  const moved = room.length ? after(room).elements.filter((one) => !page.elements.includes(one)) : []
+  const growth = growsPage ? growthActions(page, [element, ...moved]) : []
   const result = editor.run(lane ?? [...added, ...growth])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }

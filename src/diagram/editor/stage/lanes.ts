@@ -268,7 +268,7 @@ export interface LaneRoom {
 const NOTHING = 0.01
 
 /** So much of a lane is left around its steps where it gets smaller, unless there was less. */
-const LEFT_AROUND = 12
+export const LEFT_AROUND = 12
 
 /** Where in a lane its steps stand, from above or from the left, with what is left around them. Nothing for an empty lane. */
 function stepsWithin(lane: VsdxElement, contents: readonly VsdxElement[], isFromAbove: boolean) {
