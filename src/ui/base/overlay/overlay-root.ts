@@ -23,7 +23,8 @@ const records = new WeakMap<HTMLElement, OverlayRootRecord>()
 /** The element at the end of a page, or of a layer above it, that holds whatever floats. The first who needs it makes it. */
 export function ensureOverlayRoot(document: Document, layer = document.body): OverlayHandle {
   let record = records.get(layer)
-  if (!record) {
+  // Whoever empties a page leaves an editor there no time to take its leave.
+  if (record?.element.parentElement !== layer) {
     const element = document.createElement('div')
     element.className = 'qrn-kit-ui-overlay-root'
     element.setAttribute('data-ui-overlay-root', '')
@@ -41,7 +42,7 @@ export function ensureOverlayRoot(document: Document, layer = document.body): Ov
       released = true
       if (--held.users > 0) return
       held.element.remove()
-      records.delete(layer)
+      if (records.get(layer) === held) records.delete(layer)
     },
   }
 }

@@ -31,6 +31,18 @@ test('the root counts up while anyone holds it, and starts again afterwards', ()
   next.release()
 })
 
+test('what floats next is seen also where a page was emptied under what floated before', () => {
+  const lost = ensureOverlayRoot(document)
+  lost.element.remove()
+  const next = ensureOverlayRoot(document)
+  lost.release()
+  const last = ensureOverlayRoot(document)
+  expect([next.element, last.element]).toEqual([root(), root()])
+  next.release()
+  last.release()
+  expect(root()).toBeNull()
+})
+
 test('layers stack in the order of opening, and above the layer they were opened from', async () => {
   const states = ref({ a: 'closed', b: 'open' })
   const box = (name: 'a' | 'b', inner?: () => unknown) =>
