@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
-import { createOpenFontResolver } from '@/text/fonts/view'
+import { FURTHER_LETTERS } from '@/text/fonts'
+import { createOpenFontResolver, installOpenFonts } from '@/text/fonts/view'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
 import { planLineByLine } from '../blocks/line-by-line'
 import { withLayoutSettings } from '../settings'
@@ -15,6 +16,7 @@ const CHINESE = [
   '（闭合的括号）在行末可以（省去空白）（其他标点）不行。',
 ] as const
 const KOREAN = '오픈소스 소프트웨어의 사용 정책은 문서로 작성되어야 합니다.'
+const THAI = 'ภาษาไทยเป็นภาษาที่มีระดับเสียงของคำแน่นอนหรือวรรณยุกต์เช่นเดียวกับภาษาจีน'
 
 // Lines are right once the fonts are there, and those that come along are the same everywhere.
 beforeAll(async () => {
@@ -23,6 +25,8 @@ beforeAll(async () => {
   await Promise.all(
     Object.entries(used).map(([family, characters]) => fonts.resolve({ format: 'docx', family, characters })),
   )
+  await installOpenFonts()
+  await document.fonts.load(`16px '${FURTHER_LETTERS}'`, THAI)
 })
 
 let ids = 0
@@ -48,7 +52,7 @@ const plan = (block: ParagraphBlock, width: number, grid?: number) => planParagr
 /** Where the page itself ends the lines of a text. */
 function drawnLineEnds(text: string, width: number, css = ''): number[] {
   const box = document.body.appendChild(document.createElement('p'))
-  box.style.cssText = `position: absolute; width: ${width}px; margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; font: 16px Arimo, 'Noto Sans SC', 'Noto Sans KR'; font-kerning: none; ${css}`
+  box.style.cssText = `position: absolute; width: ${width}px; margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; font: 16px Arimo, 'Noto Sans SC', 'Noto Sans KR', '${FURTHER_LETTERS}'; font-kerning: none; ${css}`
   box.textContent = text
   const range = document.createRange()
   const topAt = (index: number) => {
@@ -98,7 +102,7 @@ test.each([
     'brackets and quotation marks',
     'see § 1302(b)(1)(A)(ii)(3) and [1][2][3][4][5], “so”—“no”—and café-2020 и/или C++-based',
   ],
-  ['a dictionary', 'ภาษาไทยเป็นภาษาที่มีระดับเสียงของคำแน่นอนหรือวรรณยุกต์เช่นเดียวกับภาษาจีน'],
+  ['a dictionary', THAI],
 ])('lines end at %s where the page ends them', (_, text) => {
   for (const width of [70, 90, 120, 160, 200]) {
     const ends = plan(paragraph([run(text, open)]), width).lines.map(({ end }) => end)
