@@ -15,7 +15,11 @@ import { alias } from './vite.config.ts'
  */
 const retry = 1
 
+/** Checkouts may share their `node_modules`. What is built of it is each one's own: another run would take it away. */
+const cacheDir = `node_modules/.vite/tests${import.meta.dirname.replaceAll(/\W+/g, '-')}`
+
 export default defineConfig({
+  cacheDir,
   resolve: { alias },
   plugins: [
     kernels({ entries: { ...suiteKernels(), 'echo-kernel': './src/core/kernels/echo.fixture.ts' } }),
