@@ -410,6 +410,23 @@ test.each<[string, readonly SpreadsheetAction[]]>([
   expect(anns).toEqual(bobs)
 })
 
+test.each([copy('A1:C1', 'A5'), cut('A1:C1', 'A5')])(
+  'a row lands whole by $type while a column is moved',
+  async (action) => {
+    const service = new TestService({ format: 'xlsx' })
+    const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+    await ann.client.edit([{ type: 'range.setCells', sheet, range: 'A1:C1', cells: [letters] }]).done
+    await service.settle(ann, bob)
+    service.disconnect('bob')
+    void bob.client.edit([action])
+    await ann.client.edit([{ type: 'column.move', sheet, index: 2, count: 1, destination: 0 }]).done
+    service.reconnect('bob')
+    await service.settle(ann, bob)
+    const { cells } = ann.session.getSnapshot().workbook.worksheets[0]!
+    expect(['A5', 'B5', 'C5'].map((address) => cells[address]?.value)).toEqual(['z', 'x', 'y'])
+  },
+)
+
 test('two people comment on one cell at the same time, and a third one deletes its row', async () => {
   const service = new TestService({ format: 'xlsx' })
   const people = ['ann', 'bob', 'cid'].map((name) => join(service, name, {}))

@@ -693,7 +693,9 @@ function movedCopy(
     return found !== undefined && sizeOf(found.range) === sizeOf(range)
   }
   if (keepsSize(sourceSheet, sourceRange) && keepsSize(targetSheet, filled)) {
-    return movedOnCells(action as unknown as Fields, follow, around)
+    const whole = { ...action, targetRange: filled }
+    const next = movedOnCells(whole as unknown as Fields, follow, around)
+    return next === (whole as unknown) ? (action as unknown as Fields) : next
   }
   const source = parseRangeAddress(sourceRange)
   const isApart = sourceSheet !== targetSheet || !rangesIntersect(source, target)
@@ -787,8 +789,7 @@ function movedCut(
   follow: FollowCells,
   around: MovedSurroundings,
 ): unknown {
-  const next = movedOnCells(action as unknown as Fields, follow, around) as typeof action | undefined
-  if (!next || sizeOf(next.sourceRange) === sizeOf(action.sourceRange)) return next
+  const found = movedOnCells(action as unknown as Fields, follow, around) as typeof action | undefined
   const areaAt = (address: string, range: string): CellRange => {
     const [{ start }, from] = [parseRangeAddress(address), parseRangeAddress(range)]
     const row = start.row + from.end.row - from.start.row
@@ -798,6 +799,11 @@ function movedCut(
     sheetId: action.targetSheet,
     range: formatRangeAddress(areaAt(action.targetAddress, action.sourceRange)),
   })
+  // Where columns have changed places, the first cell may stand among the others.
+  const targetAddress = known?.range.split(':')[0]
+  const isSame = !found || !targetAddress || found.targetAddress === targetAddress
+  const next = isSame ? found : { ...found, targetAddress }
+  if (!next || sizeOf(next.sourceRange) === sizeOf(action.sourceRange)) return next
   const sheet = around.workbook().worksheets.find(({ id }) => id === next.targetSheet)
   if (!known || !sheet) return undefined
   const covered = parseRangeAddress(known.range)
