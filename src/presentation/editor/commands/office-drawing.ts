@@ -644,7 +644,9 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
     const { src, altText: description } = drawn
     const customGeometry = customGeometryOf(drawn.geometry)
     const frame = customGeometry ? { customGeometry } : shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}
-    return defined({ ...common, ...frame, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
+    const line = stroke && stroke !== 'none' ? defined({ color: stroke, width: strokeWidth }) : undefined
+    const picture = { type: 'image', rotation, src, description, line, sourceMode: 'embed' } as const
+    return defined({ ...common, ...frame, ...picture })
   }
   if (kind === 'connector') return connectorOf(drawn, common, shapes)
   const geometry = customGeometryOf(drawn.geometry)

@@ -34,8 +34,10 @@ function drawnElement(drawing: DrawingRecord): DrawingElement | undefined {
   const common = present({ id, name, opacity, rotation, x: 0, y: 0, width, height })
   if (type === 'image') {
     const src = pictureOf(drawing)
+    const frame = lineColor &&
+      lineEnabled !== false && { stroke: lineColor, strokeWidth: ((lineWidth ?? 0.75) * 4) / 3 }
     return src
-      ? (present({ ...common, kind: 'image', src, altText: altText ?? '', flipH, flipV }) as DrawingElement)
+      ? (present({ ...common, kind: 'image', src, altText: altText ?? '', flipH, flipV, ...frame }) as DrawingElement)
       : undefined
   }
   const line = {

@@ -69,7 +69,7 @@ test('a colour that lets through does so where a picture is drawn anew', async (
   expect([at(0.1)[3], at(0.9)]).toEqual([0, [0x20, 255, 255, 255]])
 })
 
-test('where pictures fill their boxes, what is cut off of them lets through', async () => {
+test('where pictures fill their boxes, what is cut off of them lets through, and their frames come along', async () => {
   const canvas = new OffscreenCanvas(4, 4)
   canvas.getContext('2d')!.fillRect(0, 0, 4, 4)
   const src = toDataUrl(new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()), 'image/png')
@@ -83,4 +83,9 @@ test('where pictures fill their boxes, what is cut off of them lets through', as
   context.drawImage(drawn, 0, 0)
   const alphaAt = (x: number, y: number) => context.getImageData(x * drawn.width, y * drawn.height, 1, 1).data[3]
   expect([alphaAt(0, 0), alphaAt(0.5, 0.5)]).toEqual([0, 255])
+
+  const framed = { ...picture, shapeType: 'rect', stroke: '#ff0000', strokeWidth: 6 }
+  const [whole] = (await withSeenPictures({ ...drawing, elements: [framed] })).elements
+  context.drawImage(await createImageBitmap(await (await fetch(whole!.src!)).blob()), 0, 0)
+  expect([...context.getImageData(3, 3, 1, 1).data]).toEqual([255, 0, 0, 255])
 })

@@ -76,14 +76,15 @@ async function shownPicture(src: string, width: number): Promise<string> {
   }
 }
 
-/** What is seen of a picture, as pixels. Without its outline it fills its box. */
+/** What is seen of a picture, as pixels. Without its outline it fills its box, with its frame in it. */
 async function asSeen(given: DrawingElement, keepsOutline: boolean): Promise<DrawingElement> {
   if (given.kind !== 'image' || !given.src) return given
   const src = await shownPicture(given.src, given.width)
   const element = src === given.src ? given : { ...given, src }
   const { width, height, stroke, strokeWidth = 1 } = element
-  const outline = keepsOutline ? undefined : cutOutline(element)
   const line = stroke && stroke !== 'none' && { color: stroke, width: strokeWidth }
+  const edge = line ? `M0 0H${width}V${height}H0Z` : undefined
+  const outline = keepsOutline ? undefined : (cutOutline(element) ?? edge)
   const cut = outline && seenPart(src, { width, height, outline, ...(line && { line }) })
   if (!cut && !/^data:image\/svg/i.test(src)) return element
   // One that can't be drawn is left as it is.
