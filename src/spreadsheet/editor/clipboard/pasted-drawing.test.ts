@@ -151,16 +151,17 @@ test('the slices of a pie keep their colours, and the names and shares at them',
 })
 
 test('a chart keeps its ground with the letters on it, and its values are written as they were', () => {
-  const markupOf = (isLinked: boolean) => {
+  const markupOf = (isLinked: boolean, grouping?: string) => {
     const value = { numberFormat: '0%', numberFormatSourceLinked: isLinked }
     const series = [{ name: 'Full', categories: ['May', 'June'], values: [0.4, 0.5] }]
-    const chart = new ChartEdit(newChartMarkup({ type: 'column', chartFill: '#14213d', axes: { value }, series }))
+    const drawn = { type: 'column', chartFill: '#14213d', axes: { value }, series, ...(grouping && { grouping }) }
+    const chart = new ChartEdit(newChartMarkup(drawn))
     chart.setTextColor('#ffffff')
     return chart.markup
   }
   const place = { row: 0, column: 0 }
-  const pasted = (isLinked: boolean) => {
-    const charts = [{ id: 'c', x: 0, y: 0, width: 40, height: 40, markup: markupOf(isLinked) }]
+  const pasted = (isLinked: boolean, grouping?: string) => {
+    const charts = [{ id: 'c', x: 0, y: 0, width: 40, height: 40, markup: markupOf(isLinked, grouping) }]
     const drawing = { kind: 'office-drawing', version: 1, elements: [], charts } as const
     const session = sessionOf({})
     session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
@@ -170,6 +171,8 @@ test('a chart keeps its ground with the letters on it, and its values are writte
   }
   expect(pasted(true)).toEqual(['#14213D', '#FFFFFF', 'General', '0%'])
   expect(pasted(false)).toEqual(['#14213D', '#FFFFFF', '0%', undefined])
+  // Shares of a stack say nothing about the values.
+  expect(pasted(true, 'percentStacked').at(-1)).toBeUndefined()
 })
 
 /** A workbook into which the chart was pasted, and the same once it was saved and opened again. */

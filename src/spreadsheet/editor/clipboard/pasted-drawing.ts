@@ -284,7 +284,9 @@ function chartActions(
   const across = kind.axes === 'values' ? series[0]!.xValues : series[0]!.categories
   const sizes = kind.name === 'bubble'
   const { value: axis } = drawing!.axes ?? {}
-  const ofAxis = axis?.numberFormatSourceLinked && axis.numberFormat !== 'General' ? axis.numberFormat : undefined
+  // An axis of shares says nothing about the values.
+  const isOfValues = axis?.numberFormatSourceLinked && drawing!.grouping !== 'percentStacked'
+  const ofAxis = isOfValues && axis.numberFormat !== 'General' ? axis.numberFormat : undefined
   const isMixed = new Set(series.map(({ chartType }) => chartType)).size > 1
   // An empty row above the numbers would make headings of the first of them.
   const isNamed = series.some(({ name: text }) => text)

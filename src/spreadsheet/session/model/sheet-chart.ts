@@ -162,7 +162,7 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
       value: {
         ...directionOf(value),
         ...(valueAxisTitle && { title: valueAxisTitle }),
-        ...(!isShare && (ownFormat(look) ?? asCells(first?.numberFormat))),
+        ...(isShare ? asCells('0%') : (ownFormat(look) ?? asCells(first?.numberFormat))),
       },
     },
     series: chart.series.map((one, index) => {
