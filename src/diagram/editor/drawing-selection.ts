@@ -1,6 +1,6 @@
 import { isEqual } from '@/schema'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
-import type { VsdxElement, VsdxPage } from '../model'
+import { type VsdxElement, type VsdxPage, withMembers } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 
 /** What people have chosen: a page, and elements on it. */
@@ -14,9 +14,11 @@ export interface DrawingSelection {
   readonly elementIdsBefore: ComputedRef<readonly string[]>
   /** In the page's order. */
   readonly elements: ComputedRef<readonly VsdxElement[]>
+  /** The member of the chosen group that is meant, as where a word was found. */
+  readonly member: ComputedRef<VsdxElement | undefined>
   openPage(id: number): void
   /** Members of a group bring the whole group, unless `single` asks for them alone. */
-  select(ids: readonly string[], options?: { readonly single?: boolean }): void
+  select(ids: readonly string[], options?: { readonly single?: boolean; readonly memberId?: string }): void
   toggle(id: string): void
   selectAll(): void
   clear(): void
@@ -35,6 +37,7 @@ export function useDrawingSelection(
   const record = shallowRef<SelectionRecord>({ elementIds: [] })
   const pageBefore = shallowRef<number>()
   const elementIdsBefore = shallowRef<readonly string[]>([])
+  const memberId = shallowRef<string>()
   const page = computed(() => drawing.pages.value.find(({ id }) => id === record.value.pageId))
 
   function set(next: SelectionRecord) {
@@ -43,6 +46,7 @@ export function useDrawingSelection(
     if (hasNewPage) elementIdsBefore.value = []
     else if (!isEqual(next.elementIds, record.value.elementIds)) elementIdsBefore.value = record.value.elementIds
     record.value = next
+    memberId.value = undefined
     onChange(next, hasNewPage)
   }
 
@@ -84,13 +88,15 @@ export function useDrawingSelection(
     elements: computed(() =>
       chosen.value.size ? (page.value?.elements.filter(({ id }) => chosen.value.has(id)) ?? []) : [],
     ),
+    member: computed(() => withMembers(selection.elements.value).find(({ id }) => id === memberId.value)),
     openPage(id) {
       if (drawing.pages.value.some((one) => one.id === id)) set({ pageId: id, elementIds: [] })
     },
-    select(ids, { single = false } = {}) {
+    select(ids, { single = false, memberId: member } = {}) {
       const known = new Set(page.value?.elements.map(({ id }) => id))
       const there = Array.from(new Set(ids)).filter((id) => known.has(id))
       set({ ...record.value, elementIds: single ? there : withGroups(there) })
+      memberId.value = member
     },
     toggle(id) {
       const whole = withGroups([id])

@@ -32,9 +32,15 @@ test('words are replaced at every depth of a group, and in the fields of an outl
 test('places are found in the order in which they are read, not in which they were made', async () => {
   const step = (id: string, x: number, y: number) =>
     ({ id, x, y, width: 100, height: 50, zIndex: 0, kind: 'shape', shapeType: 'rect', text: 'the step' }) as const
-  const elements = [step('lower', 0, 200), step('upper', 10, 0), step('lowest', 0, 300)]
+  const group = {
+    ...step('group', 0, 0),
+    height: 250,
+    text: '',
+    children: [step('lower', 0, 200), step('upper', 10, 0)],
+  }
+  const elements = [step('lowest', 0, 300), group]
   const drawing = { session: {}, pages: { value: [{ id: 1, name: 'Page', elements }] } }
   const source = createDrawingFindSource(drawing as unknown as DrawingBinding, {} as DrawingSelection)
   const { matches } = await source.search('the', { limit: 9 } as never)
-  expect(matches.map(({ elementId }) => elementId)).toEqual(['upper', 'lower', 'lowest'])
+  expect(matches.map(({ elementId, memberId }) => memberId ?? elementId)).toEqual(['upper', 'lower', 'lowest'])
 })

@@ -1,4 +1,4 @@
-import { inReadingOrder } from '@/graphics/shapes'
+import { type Box, inReadingOrder } from '@/graphics/shapes'
 import { patternOfWords } from '@/text/search'
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
 import { boxOf, changesWithin, type VsdxAction, type VsdxElement } from '../model'
@@ -38,22 +38,24 @@ export function createDrawingFindSource(
   function search(query: string): DrawingMatch[] {
     if (!query) return []
     return drawing.pages.value.flatMap(({ id: pageId, name: pageName, elements }) => {
-      function* matchesIn(element: VsdxElement, top: VsdxElement): Generator<DrawingMatch> {
+      /** In groups people read what the members say. */
+      function* placesIn(
+        element: VsdxElement,
+        top: VsdxElement,
+      ): Generator<Box & { readonly matches: DrawingMatch[] }> {
         const fields = element.kind === 'shape' ? (element.geometry?.textSlots ?? []) : []
-        for (const slotId of [undefined, ...fields.map(({ id }) => id)]) {
+        const matches = [undefined, ...fields.map(({ id }) => id)].flatMap((slotId) => {
           const text = textAt(element, slotId)
-          for (const [start, end] of hitsIn(text, query)) {
+          return Array.from(hitsIn(text, query), ([start, end]): DrawingMatch => {
             const id = [pageId, top.id, element.id, slotId, start].join(':')
             const place = { ...(element !== top && { memberId: element.id }), ...(slotId !== undefined && { slotId }) }
-            yield { id, pageId, pageName, elementId: top.id, ...place, text, start, end }
-          }
-        }
-        if (element.kind === 'shape') for (const child of element.children ?? []) yield* matchesIn(child, top)
+            return { id, pageId, pageName, elementId: top.id, ...place, text, start, end }
+          })
+        })
+        if (matches.length) yield { ...boxOf(element), matches }
+        if (element.kind === 'shape') for (const child of element.children ?? []) yield* placesIn(child, top)
       }
-      const places = elements.flatMap((element) => {
-        const matches = element.hidden ? [] : [...matchesIn(element, element)]
-        return matches.length ? [{ ...boxOf(element), matches }] : []
-      })
+      const places = elements.flatMap((element) => (element.hidden ? [] : [...placesIn(element, element)]))
       return (places.length > MOST_ORDERED ? places : inReadingOrder(places)).flatMap(({ matches }) => matches)
     })
   }
@@ -102,9 +104,9 @@ export function createDrawingFindSource(
       const shown = places.get(selection.page.value?.id ?? NaN) ?? 0
       return matches.find(({ pageId }) => places.get(pageId)! >= shown)
     },
-    reveal({ pageId, elementId }) {
+    reveal({ pageId, elementId, memberId }) {
       if (selection.page.value?.id !== pageId) selection.openPage(pageId)
-      selection.select([elementId], { single: true })
+      selection.select([elementId], { single: true, ...(memberId !== undefined && { memberId }) })
     },
     replaceOne: (match, replacement) => replace([match], replacement),
     replaceAll: (query, replacement) => replace(search(query), replacement),
