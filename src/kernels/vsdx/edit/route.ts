@@ -154,7 +154,9 @@ function facingSide(
   // The side that a slanted shape turns to the other one may be a short one.
   const isSlanted = (shape.rotation ?? 0) % 90 !== 0
   const [wide, high] = isSlanted ? [1, 1] : [Math.abs(shape.width || 1), Math.abs(shape.height || 1)]
-  const isBeside = isNamed || Math.abs(dx) * high >= Math.abs(dy) * wide
+  // A straight line crosses least of what stands around the shape when it ends at the nearest side.
+  const isNearer = Math.hypot(Math.abs(dx) - wide / 2, dy) <= Math.hypot(dx, Math.abs(dy) - high / 2)
+  const isBeside = isNamed || (isStraight ? isNearer : Math.abs(dx) * high >= Math.abs(dy) * wide)
   // Between shapes that are level, both ends turn to the same side.
   const [first, next] = isBeside ? [dx < 0 ? 3 : 1, dy < -LEEWAY ? 0 : 2] : [dy < 0 ? 0 : 2, dx < -LEEWAY ? 3 : 1]
   const placeAt = (side: number) => outlineAt(shape, SIDES[side]!)
