@@ -36,7 +36,9 @@ export default defineConfig({
     expect: { poll: { timeout: 240_000 } },
     // A busy machine needs minutes until the page answers. Of projects this isn't read.
     browser: { connectTimeout: 600_000 },
-    setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
+    setupFiles: ['tests/patient-waits.ts', 'tests/leave-nothing.ts'].map((file) =>
+      fileURLToPath(new URL(file, import.meta.url)),
+    ),
     projects: [
       {
         extends: true,
