@@ -3,14 +3,18 @@ import {
   blockPlainText,
   type ClipboardFragment,
   copyDraggedText,
+  createParagraph,
   type DocxCommand,
   holdsOnlyObjects,
+  isTypedIn,
   lettersOf,
   moveDraggedText,
   placeOfBlocks,
   promptAt,
+  takesLines,
   takesWordsOnly,
   type TextRange,
+  withinColumns,
   withLastEnd,
   type WordDocument,
   type WordPosition,
@@ -38,7 +42,7 @@ interface Dragged {
   readonly fragment: ClipboardFragment
 }
 
-/** What is dropped on a field to fill in comes as words, and answers its question. */
+/** What is dropped on a field to fill in answers its question. Where that takes only words, it comes as such. */
 function intoField(
   document: WordDocument,
   position: WordPosition,
@@ -46,23 +50,36 @@ function intoField(
   fragment: ClipboardFragment,
 ): readonly DocxCommand[] {
   const at = caretAt(position)
+  const { control: asking, range } = promptAt(document, at) ?? {}
+  const hasQuestion = asking !== undefined && isTypedIn(asking) && range!.anchor.blockId === range!.focus.blockId
+  // Within a line there is no room for paragraphs.
+  const isInLine = hasQuestion && asking.inlineNodeId !== undefined
+  const areWords = takesWordsOnly(document, at) || (isInLine && fragment.blocks.length > 1)
   // Pictures come to stand beside it.
-  if (!takesWordsOnly(document, at) || holdsOnlyObjects(fragment)) return commands
+  if (!(areWords || hasQuestion) || holdsOnlyObjects(fragment)) return commands
   const text = fragment.blocks
     .map((block) => blockPlainText(block).replaceAll('\uFFFC', ''))
-    .join(' ')
+    .join(asking && takesLines(document, at) ? '\n' : ' ')
     .trim()
-  const { control: asking, range } = promptAt(document, at) ?? {}
   // Where it goes once what is dragged has left its place.
   const place = commands.find((one) => one.type === 'fragment.insert' || one.type === 'text.insert')?.at
   return commands.flatMap((command): DocxCommand[] => {
     if (command.type === 'fragment.insert') {
       if (!asking || !range || !place) return [{ type: 'text.insert', at: command.at, text }]
-      const start = Math.min(range.anchor.offset, range.focus.offset) + place.offset - position.offset
-      const end = { blockId: place.blockId, offset: start + text.length }
+      const { blockId } = place
+      const [from, to] = [range.anchor.offset, range.focus.offset].toSorted((a, b) => a - b) as [number, number]
+      const start = { blockId, offset: from + place.offset - position.offset }
+      const behind = (length: number) => ({ blockId, offset: start.offset + length })
+      if (!areWords) {
+        const question = { anchor: start, focus: behind(to - from) }
+        return [
+          { type: 'text.delete', range: question },
+          { ...command, at: start },
+        ]
+      }
       return [
         { type: 'contentControl.data.set', id: asking.id, values: [{ kind: 'text', text }] },
-        { type: 'selection.set', selection: { kind: 'text', ...caretAt(end) } },
+        { type: 'selection.set', selection: { kind: 'text', ...caretAt(behind(text.length)) } },
       ]
     }
     return asking && command.type === 'text.insert' ? [] : [command]
@@ -80,8 +97,14 @@ export function createDragController(ports: DragPorts) {
     if (!document || !selection || isCollapsed(selection)) return undefined
     const whole = chosenParagraph.withEnd(document, selection)
     const isText = whole === selection && isTextSelection(selection)
-    const { anchor, focus } = isText ? withLastEnd(document, lettersOf(document, selection)) : whole
-    const fragment = chosenParagraph.fragment(document, { anchor, focus })
+    const text = isText ? lettersOf(document, withinColumns(document, selection)) : whole
+    const { anchor, focus } = isText ? withLastEnd(document, text) : text
+    const found = chosenParagraph.fragment(document, { anchor, focus })
+    // The last paragraphs of a text have none behind them to end at.
+    const isLast = isText && found?.isWhole && !found.hasEnd
+    const fragment = isLast
+      ? { ...found, blocks: [...found.blocks, createParagraph('dragged-end')], hasEnd: true }
+      : found
     return fragment?.blocks.length ? { document, range: { anchor, focus }, fragment } : undefined
   }
 

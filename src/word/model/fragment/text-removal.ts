@@ -94,7 +94,7 @@ export function textReplacement(document: WordDocument, selected: TextRange): Te
 }
 
 /** Whoever selects to the end in the last columns means their text: they would go with the line behind them. */
-function withinColumns(document: WordDocument, range: TextRange): TextRange {
+export function withinColumns(document: WordDocument, range: TextRange): TextRange {
   const last = lineBehindColumns(document)
   const { anchor, focus } = range
   if (!last || (anchor.blockId === last.id) === (focus.blockId === last.id)) return range
