@@ -252,7 +252,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       }
       default:
         return placeOnNextPage(ports.pages(), range.focus, event.key === 'PageDown' ? 1 : -1, (id) =>
-          document ? findParagraph(document, id) : undefined,
+          props.document ? findParagraph(props.document, id) : undefined,
         )
     }
   }
