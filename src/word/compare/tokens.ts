@@ -34,7 +34,7 @@ export class Tokenizer {
   constructor(
     private readonly scope: ComparisonScope,
     granularity: ComparisonOptions['granularity'],
-    private readonly pictureKey: ComparisonOptions['pictureKey'] = () => '',
+    private readonly pictureKey: NonNullable<ComparisonOptions['pictureKey']> = () => '',
   ) {
     this.pattern = granularity === 'character' ? CHARACTERS : WORDS
   }
