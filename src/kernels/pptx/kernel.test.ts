@@ -2413,6 +2413,19 @@ test('new slides show the footer of the slide before them', () => {
   expect(footers.toSorted()).toEqual(['Harbour office', 'slidenum'])
 })
 
+test('a slide whose number is a text of its own gets no second one', () => {
+  const deck = Deck.create()
+  const place = { x: 600, y: 500, width: 40, height: 20 }
+  const paragraphs = [{ runs: [{ text: '7', fieldType: 'slidenum' }] }]
+  const element = { id: 'number', type: 'text', ...place, paragraphs } as const
+  deck.run({ type: 'pasteElements', slideId: '256', elements: [element] })
+  const numbersWith = (showSlideNumber: boolean) => {
+    deck.run({ type: 'setSlideFooter', slideId: '256', showSlideNumber })
+    return deck.model.slides[0]!.elements.filter((one) => JSON.stringify(one).includes('slidenum')).length
+  }
+  expect([true, false].map(numbersWith)).toEqual([1, 0])
+})
+
 test('new slides have the background that all others were given', () => {
   const made = Deck.create()
   const paint = (slideId: string) =>

@@ -349,8 +349,16 @@ function applyBuiltIn(edit: DeckEdit, slideId: string, name: string, given: Give
   edit.updateSlide(slideId, { elements: [...others, ...filled, ...placed] })
 }
 
+/** Numbers of slides from other decks may be texts of their own, which count as well. */
+const isSlideNumber = (element: PptxElement): boolean =>
+  element.type === 'text' &&
+  element.paragraphs.length === 1 &&
+  element.paragraphs[0]!.runs.length > 0 &&
+  element.paragraphs[0]!.runs.every(({ fieldType }) => fieldType === 'slidenum')
+
 const footerOf = (slide: PptxSlide, type: string) =>
-  ownElements(slide).find(({ placeholder }) => placeholder?.type === type)
+  ownElements(slide).find(({ placeholder }) => placeholder?.type === type) ??
+  (type === 'sldNum' ? ownElements(slide).find(isSlideNumber) : undefined)
 
 /** A footer element where the layout has it, else along the bottom edge. */
 function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): PptxTextElement {
