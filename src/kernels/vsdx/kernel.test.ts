@@ -982,6 +982,30 @@ test('a line to somebody who stands nearly level with a shape has no step', () =
   expect(lineOf(drawing.page)).toHaveProperty('path', 'M 120 280 L 400 280')
 })
 
+test('a straight line between two steps stays straight when one of them gets higher, as far as its side reaches it', () => {
+  const drawing = open()
+  const { id: pageId } = drawing.page
+  const step = (number: number, shapeType: string, x: number) => {
+    const look = { id: `step-${number}`, sourceShapeId: -number, kind: 'shape', shapeType, fill: '#FFFFFF', zIndex: 0 }
+    return { ...look, x, y: 100, width: 100, height: 50 }
+  }
+  const line = { ...LINK, connectorType: 'elbow', path: '', sourceShapeId: -9, fromShapeId: -1, toShapeId: -2 }
+  for (const element of [step(1, 'rect', 100), step(2, 'flowChartDecision', 300), line])
+    drawing.apply({ type: 'element.add', pageId, element })
+  const straight = 'M 200 125 L 300 125'
+  const pathAfter = (index: number, changes: object) => {
+    const { id: elementId } = drawing.page.elements.filter(({ kind }) => kind === 'shape')[index]!
+    drawing.apply({ type: 'element.update', pageId, elementId, changes })
+    return (lineOf(drawing.page) as VsdxConnector).path
+  }
+  expect(pathAfter(0, { height: 90 })).toBe(straight)
+  expect(pathAfter(1, { width: 120 })).toBe(straight)
+  expect(pathAfter(0, { y: 140 })).not.toBe(straight)
+  expect(pathAfter(0, { y: 100, height: 50 })).toBe(straight)
+  // It holds on to the tip of a decision.
+  expect(pathAfter(1, { height: 90 })).not.toBe(straight)
+})
+
 test.each([
   ['that stands there', 130],
   ['that is moved there', 330],

@@ -30,6 +30,7 @@ import { changesOfWords, memberOf, wordedParts } from '../element-text'
 import { boxForLetters, heightForText, isTextBox } from '../new-elements'
 import { resizedNameActions } from '../stage/lane-names'
 import { roomAround } from '../stage/lanes'
+import { levelLineActions } from '../stage/level-lines'
 import { growthActions } from '../stage/page-growth'
 import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 import { nearestSide, SIDE_MIDDLES } from './glue'
@@ -303,12 +304,14 @@ export function patchDimension(
     const growth = editor.view.autoSizePage.value ? growthActions(page!, moved) : []
     return void editor.run([...actions, ...resizedNameActions(page!, moved), ...growth])
   }
-  formatSelection(editor, (element) => {
+  const changesOf = (element: VsdxElement) => {
     if (element.kind === 'connector') return undefined
     if (element.kind !== 'image' || !keepsRatio) return { [side]: length }
     const ratio = element.width / Math.max(1, element.height)
     return side === 'width' ? { width: length, height: length / ratio } : { width: length * ratio, height: length }
-  })
+  }
+  const resized = elements.map((element) => ({ ...element, ...changesOf(element) }) as VsdxElement)
+  formatSelection(editor, changesOf, page && levelLineActions(page, resized))
 }
 
 interface CarriedFormat {

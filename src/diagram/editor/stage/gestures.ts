@@ -59,6 +59,7 @@ import {
 import { resizedNameActions } from './lane-names'
 import { roomForMoved } from './moving-room'
 import { scrollAlong } from './page-growth'
+import { levelLineActions } from './level-lines'
 import { rowDropActions, rowMoveActions } from './row-moves'
 import { joiningLines, passedLines } from './passed-lines'
 import { type Plan, useSketch } from './sketch'
@@ -426,6 +427,7 @@ export function useStageGestures(
           })
         }
         if (room) actions.push(...room.actions(boxes))
+        else if (isSingle) actions.push(...levelLineActions(current(), [{ ...only!, ...boxes[0]! }]))
         changes.value = plan(actions)
       },
       end: () => void commit([...actions, ...resizedNameActions(current(), lastShown())], lastShown()),

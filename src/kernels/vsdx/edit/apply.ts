@@ -649,7 +649,8 @@ function routed(
   const isUnmoved = before !== undefined && element.path === before.path
   const line = isUnmoved ? alongLines(element, before, [from, to], around) : element
   const [start, end] = [from, to].map((shape) => (shape?.kind === 'connector' ? undefined : shape))
-  return routeConnector(line, start, end, isUnmoved ? before : element, around.all, around.isSettled)
+  const known = isUnmoved ? before : element
+  return routeConnector(line, start, end, known, around.all, around.isSettled, around.before)
 }
 
 /** What an end held on to is gone, and nothing else is new: the line stays as it was. */

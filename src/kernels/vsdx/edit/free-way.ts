@@ -1,4 +1,4 @@
-import { parsePathData, type Point, type ShapeGeometry } from '@/diagram/model'
+import { parsePathData, type Point, presetOutline, type ShapeGeometry, type VsdxShape } from '@/diagram/model'
 
 /** Ways along the axes, up, right, down and left. */
 const WAYS: readonly Point[] = [
@@ -73,4 +73,12 @@ export function freeWay(geometry: ShapeGeometry | undefined, { x, y }: Point, us
     })
   if (isFree(usual)) return usual
   return WAYS.filter(isFree).sort((a, b) => lengthOf(a) - lengthOf(b))[0] ?? usual
+}
+
+/** Whether a place on the edge of a shape's box, in shares of that, lies on its outline: not beside the tip of a decision. */
+export function isOnOutline(shape: VsdxShape, { x, y }: Point): boolean {
+  const own = shape.geometry?.paths.length ? shape.geometry : undefined
+  const drawn = { width: 100, height: 100, paths: [{ d: presetOutline({ ...shape, width: 100, height: 100 }) }] }
+  const inward = (share: number) => Math.min(1 - 2 * EDGE, Math.max(2 * EDGE, share))
+  return outlinesOf(own ?? drawn).some((corners) => isWithin(corners, { x: inward(x), y: inward(y) }))
 }

@@ -36,7 +36,7 @@ import {
 } from '@/diagram/model'
 import { isNoPaint } from '../sheet/palette'
 import { followEnds } from './element-geometry'
-import { freeWay } from './free-way'
+import { freeWay, isOnOutline } from './free-way'
 import { isLabelled, isRunThrough, labelBox, nameBoxes, namedSide, placeOf, spanned, titlesOn } from './label-box'
 import { heldPart, seenBox } from './seen-part'
 
@@ -272,6 +272,8 @@ export function routeConnector(
   others: () => readonly VsdxElement[] = () => [],
   /** Which of them that are lines stay as they are. */
   isSettled: (line: VsdxConnector) => boolean = () => true,
+  /** How a shape was before. */
+  was: (shape: VsdxElement) => VsdxElement | undefined = () => undefined,
 ): VsdxConnector {
   const around: Around = { others, isSettled }
   const oldStart = { x: connector.x, y: connector.y }
@@ -309,8 +311,8 @@ export function routeConnector(
       )
     : { point: oldEnd }
   const [start, end] =
-    from && to && mayTurn(connector)
-      ? withoutStep(usualStart, usualEnd, from, to, way.length === 2)
+    from && to && findsItsWay(connector)
+      ? withoutStep(connector, [usualStart, usualEnd], [from, to], way, was)
       : [usualStart, usualEnd]
   const placed = withEnds(connector, start.point, end.point)
   if (before.path && keepsItsWay(before, connector)) {
@@ -344,43 +346,56 @@ export function routeConnector(
 
 /**
  * People and devices are held at the level of a shape that stands nearly straight beside them. A line that was straight
- * stays so for longer, as when both are drawn larger.
+ * stays so for longer, as when both are drawn larger; and at a box as long as its side reaches the line, unless the box was
+ * moved away from it.
  */
 function withoutStep(
-  start: End,
-  end: End,
-  from: VsdxElement,
-  to: VsdxElement,
-  wasStraight: boolean,
+  line: VsdxConnector,
+  [start, end]: readonly [End, End],
+  [from, to]: readonly [VsdxElement, VsdxElement],
+  way: readonly Point[],
+  was: (shape: VsdxElement) => VsdxElement | undefined,
 ): readonly [End, End] {
+  const wasStraight = way.length === 2
   const [a, b] = [start.direction, end.direction]
   if (!a || !b || a.x + b.x !== 0 || a.y + b.y !== 0) return [start, end]
   const [across, size] = a.x ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const step = Math.abs(end.point[across] - start.point[across])
   const isFigure = (shape: VsdxElement) => {
     const part = heldPart(shape)
-    return part !== shape && step < Math.min(wasStraight ? Infinity : LEEWAY, part[size] / 4)
+    return mayTurn(line) && part !== shape && step < Math.min(wasStraight ? Infinity : LEEWAY, part[size] / 4)
   }
   const levelWith = (one: End, other: End): End => ({
     ...one,
     point: { ...one.point, [across]: other.point[across] },
   })
-  if (isFigure(from)) return [levelWith(start, end), end]
-  return isFigure(to) ? [start, levelWith(end, start)] : [start, end]
+  const isHeldBeside = (shape: VsdxElement, one: End, other: End) => {
+    const old = was(shape)
+    const isMoved = old?.[size] === shape[size] && old[across] !== shape[across]
+    if (!wasStraight || !old || isMoved || Math.abs(way[0]![across] - other.point[across]) >= 1) return false
+    const isOnSide = step < shape[size] / 2 - LEAST_CORNER && shape.kind === 'shape' && !shape.rotation
+    return isOnSide && isOnOutline(shape, positionOn(shape, levelWith(one, other).point))
+  }
+  const isFromHeld = isFigure(from) || (isFreeEnd(line, 'from') && isHeldBeside(from, start, end))
+  if (isFromHeld) return [levelWith(start, end), end]
+  const isToHeld = isFigure(to) || (isFreeEnd(line, 'to') && isHeldBeside(to, end, start))
+  return isToHeld ? [start, levelWith(end, start)] : [start, end]
 }
+
+/** Pixels: nearer to a corner no line holds on to a side. */
+const LEAST_CORNER = 8
 
 /** The line as it would leave and come from these sides; nothing where others are there. */
 type RouteAt = (fromSide: Point, toSide: Point, mayBranch?: 'aside') => VsdxConnector | undefined
 
+const findsItsWay = (line: VsdxConnector): boolean => line.connectorType === 'elbow' && !line.routePoints
+
+/** Whether people didn't choose where on its shape an end holds on. */
+const isFreeEnd = (line: VsdxConnector, end: 'from' | 'to'): boolean =>
+  (line[`${end}ConnectionSite`] ?? line[`${end}ConnectionPosition`] ?? line[`${end}ConnectionPointIndex`]) === undefined
+
 /** Whether a line found its way by itself, and people didn't choose where it holds on to shapes either. */
-const mayTurn = (line: VsdxConnector): boolean =>
-  line.connectorType === 'elbow' &&
-  !line.routePoints &&
-  (['from', 'to'] as const).every(
-    (end) =>
-      (line[`${end}ConnectionSite`] ?? line[`${end}ConnectionPosition`] ?? line[`${end}ConnectionPointIndex`]) ===
-      undefined,
-  )
+const mayTurn = (line: VsdxConnector): boolean => findsItsWay(line) && isFreeEnd(line, 'from') && isFreeEnd(line, 'to')
 
 /**
  * A line that would wind itself round the name between two shapes, or run through it, leaves and comes from the same side
