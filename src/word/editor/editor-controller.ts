@@ -489,6 +489,7 @@ export function createDocxEditorController(
       isReadonly: () => readonlySurface.value,
       hasComments: () => editor.commentsAvailable.value,
       root: () => editorRoot.value,
+      fitPages: () => editor.scheduleAutomaticZoom(),
     }),
   } satisfies Partial<DocxEditorController>)
   // First: what is typed in a note takes the commands of many others.

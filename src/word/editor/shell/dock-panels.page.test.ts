@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { body, openDocument } from '@/kernels/docx/document.fixture'
 import DocxEditor from '../DocxEditor.vue'
@@ -30,4 +30,21 @@ test('a host opens and closes panels by its properties, from the beginning and l
     editor.unmount()
     host.remove()
   }
+})
+
+test('on a tablet held upright, the page stays in view beside a panel', async () => {
+  await page.viewport(820, 1180)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '1100px'
+  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(body('The harbour')).save() } })
+  onTestFinished(() => {
+    editor.unmount()
+    host.remove()
+  })
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const end = () => host.querySelector('[data-page-index]')!.getBoundingClientRect().right
+  await expect.poll(end).toBeLessThan(820)
+  await editor.setProps({ leftPanelOpen: true })
+  await expect.element(page.getByRole('tab', { name: 'Outline', selected: true })).toBeVisible()
+  await expect.poll(end).toBeLessThan(820)
 })

@@ -77,6 +77,8 @@ export interface PanelPorts {
   readonly hasComments: () => boolean
   readonly tr: (key: TextKey) => string
   readonly root: () => HTMLElement | undefined
+  /** Makes the pages fit into the room that they have now. */
+  readonly fitPages: () => void
 }
 
 const PANELS: readonly { readonly id: DockPanelId; readonly key: TextKey; readonly icon: IconName }[] = [
@@ -216,8 +218,12 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
       (wanted) => wanted === undefined || (closed.value = !wanted),
     )
   }
+  const navigationOpen = computed(() => leftPanelAvailable.value && !navigationClosed.value)
+  const inspectorOpen = computed(() => rightPanelAvailable.value && !inspectorClosed.value)
   // Which panels there are depends on parts of the editor that are made after this one.
   onMounted(() => {
+    // On a tablet held upright, a panel would push the pages half out of view.
+    watch([navigationOpen, inspectorOpen], () => isNarrow() && ports.fitPages())
     followHost('comments', 'commentsOpen')
     followHost('content-controls', 'contentControlsOpen')
   })
@@ -230,8 +236,8 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     dockItems,
     leftPanelAvailable,
     rightPanelAvailable,
-    navigationOpen: computed(() => leftPanelAvailable.value && !navigationClosed.value),
-    inspectorOpen: computed(() => rightPanelAvailable.value && !inspectorClosed.value),
+    navigationOpen,
+    inspectorOpen,
     activeDockTab: shownTab,
     setLeftPanelOpen,
     setRightPanelOpen,
