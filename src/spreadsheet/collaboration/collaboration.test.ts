@@ -288,6 +288,12 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ],
   ['cells that are pasted around a new row', [rows('insert', 1)], [paste('A1:A3', letters)], 'x,,y,z,d'],
   ['cells that are pasted over a deleted row', [rows('delete', 1)], [paste('A1:A3', letters)], 'x,z,d'],
+  [
+    'cells that are pasted into a sorted list of which one was deleted',
+    [cells('delete', 'A2')],
+    [sort('A1:A4'), paste('A3:A4', letters.slice(1))],
+    'd,c,z',
+  ],
   ['cells that are pasted into a list that is sorted', [sort('A1:A4')], [paste('A1:A3', letters)], 'd,z,y,x'],
   ['a row that is copied onto several of a sorted list', [sort('A1:A4')], [copy('A1', 'A2:A3')], 'd,a,a,a'],
   ['rows that are copied onto others of a sorted list', [sort('A1:A4')], [copy('A1:A2', 'A3:A4')], 'b,a,b,a'],
@@ -349,6 +355,70 @@ test.each([...MEETING.map((row) => [...row, false] as const), ...MEETING.map((ro
     }
   },
 )
+
+const HEADS = ['Name', 'Amount', 'Note']
+
+/** Where the columns of the list stand, and the rows that have a name. */
+function listOf({ session }: Person) {
+  const { cells } = session.getSnapshot().workbook.worksheets[0]!
+  const columns = HEADS.map((head) => 'ABCD'.split('').find((column) => cells[`${column}1`]?.value === head)!)
+  const lines = Array.from({ length: 40 }, (_, index) => ({
+    row: index + 2,
+    texts: columns.map((column) => String(cells[`${column}${index + 2}`]?.value ?? '')),
+  }))
+  return { columns, lines: lines.filter(({ texts }) => texts.join('') !== '') }
+}
+
+function listAction(person: Person, roll: (below: number) => number): SpreadsheetAction {
+  const { columns, lines } = listOf(person)
+  const index = roll(lines.length)
+  const { row, texts } = lines[index]!
+  const [line, end] = [`A${row}:D${row}`, lines.at(-1)!.row]
+  const below = lines[index + 1]?.row === row + 1 ? [lines[index + 1]!] : []
+  const amounts = [lines[index]!, ...below].map((one) => ({ value: `${one.texts[0]} ${roll(100)}` }))
+  const choices: readonly SpreadsheetAction[] = [
+    set(`${columns[1]}${row}`, amounts[0]!),
+    set(`${columns[2]}${row}`, { value: `${texts[0]} is late` }),
+    paste(`${columns[1]}${row}:${columns[1]}${row + below.length}`, amounts),
+    { ...sort(`A2:D${end}`), keys: [{ column: roll(4), direction: 'descending' }] },
+    rows('insert', row - 1),
+    rows('delete', row - 1),
+    { type: 'row.move', sheet, index: row - 1, count: 1, destination: 1 + roll(end - 1) },
+    { type: 'column.move', sheet, index: roll(4), count: 1, destination: roll(4) },
+    cells('insert', line),
+    cells('delete', line),
+    copy(line, `A${end + 1}`),
+    cut(line, `A${end + 1}`),
+  ]
+  return choices[roll(choices.length)]!
+}
+
+test('amounts and notes stay beside their names, whatever others do to the list meanwhile', async () => {
+  for (let seed = 1; seed <= 60; seed++) {
+    const roll = dice(seed)
+    const service = new TestService({ format: 'xlsx' })
+    const [ann, bob] = [join(service, 'ann', {}), join(service, 'bob', {})]
+    const list = ['Rope', 'Tar', 'Nails', 'Oil', 'Salt', 'Beans'].map((value) => [{ value }, { value: `${value} 0` }])
+    const heads = HEADS.map((value) => ({ value }))
+    await ann.client.edit([
+      { type: 'range.setCells', sheet, range: 'A1:C1', cells: [heads] },
+      { type: 'range.setCells', sheet, range: 'A2:B7', cells: list },
+    ]).done
+    await service.settle(ann, bob)
+    service.disconnect('bob')
+    for (let step = 0; step < 4; step++) {
+      void bob.client.edit([listAction(bob, roll)])
+      await ann.client.edit([listAction(ann, roll)]).done
+    }
+    service.reconnect('bob')
+    await service.settle(ann, bob)
+    const { lines } = listOf(ann)
+    const isOfOne = ({ texts: [name, ...others] }: (typeof lines)[0]) =>
+      name !== '' && others.every((text) => text === '' || text.startsWith(`${name} `))
+    expect([seed, lines.filter((line) => !isOfOne(line))]).toEqual([seed, []])
+    expect(contentOf(bob.session)).toEqual(contentOf(ann.session))
+  }
+})
 
 test('a column stays that somebody writes in while another one deletes it after the one before', async () => {
   const service = new TestService({ format: 'xlsx' })

@@ -589,7 +589,9 @@ function movedBlock(
   }
   const isSameSize = sizeOf(place.range) === sizeOf(filled)
   const parts = maySort || (isWhole && !isSameSize) ? partsNow(sheet, area, follow, maySort) : undefined
-  const areTogether = parts?.length === 1 && parts[0]!.row.to === parseRangeAddress(place.range).start.row
+  const [first] = parts ?? []
+  const isComplete = parts?.length === 1 && first!.row.count === cells.length
+  const areTogether = isComplete && first!.row.to === parseRangeAddress(place.range).start.row
   if (isSameSize && (areTogether || !maySort)) return isMoved ? at(place.range, moved) : action
   if (!parts) return undefined
   const isLeft = (row: number, column: number) =>
