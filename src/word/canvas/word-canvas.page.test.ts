@@ -1660,6 +1660,28 @@ test('what a form asks stays in it when it is cut', async () => {
   await expect.poll(texts).toEqual(['Ann'])
 })
 
+test('several paragraphs pasted on the question of a field in a line answer it as lines', async () => {
+  const text = (id: string, words: string) => ({ id, type: 'text', text: words, format: {} }) as const
+  const group = {
+    id: 'group',
+    type: 'inlineGroup',
+    contentControlId: 'field',
+    children: [text('t', 'wishes')],
+  } as const
+  const children = [text('label', 'My '), group]
+  const place = { inlineNodeId: 'group', blockIds: ['p0'], rootBlockIds: ['p0'] }
+  const { caret, host, texts } = await mountCanvas([{ ...createParagraph('p0'), children }], undefined, {
+    ...createBlankDocument(''),
+    contentControls: [{ id: 'field', ...place, importedShowingPlaceholder: true }],
+  })
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', '<p>boat</p><p>sail</p>')
+  clipboardData.setData('text/plain', 'boat\nsail')
+  await caret('p0', 3, 9)
+  host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(texts).toEqual(['My boat\nsail'])
+})
+
 test('Enter at the end of a line to fill in that is a paragraph of its own begins no second one in it', async () => {
   const [blockIds, blank] = [['p0'], createBlankDocument('')]
   const contentControls = [{ id: 'field', type: 'text', blockIds, rootBlockIds: blockIds }]

@@ -40,6 +40,7 @@ import {
   isEmptyInlines,
   isFormOnly,
   isListItem,
+  isTypedIn,
   placeOfBlocks,
   promptAt,
   objectsBeside,
@@ -354,8 +355,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       (part === 'rows' || part === 'columns') &&
       findTopLevelBlock(document, at.blockId)?.type === 'table' &&
       !isFormOnly(document)
+    const asked = isLong ? promptAt(document, selection)?.control : undefined
+    // Within a line, a field has no room for paragraphs.
+    const isInLine = asked?.inlineNodeId !== undefined && isTypedIn(asked)
     // Fields to fill in take words only, and in their own look.
-    if (plainText && !isBesideCell && takesWordsOnly(document, selection)) {
+    if (plainText && !isBesideCell && (isInLine || takesWordsOnly(document, selection))) {
       // Cells of sheets and whole lines end with a line end, which is no part of an answer.
       return ports.replaceSelection(plain(plainText).replace(/(?<=.)\n$/, ''))
     }
