@@ -78,6 +78,7 @@ import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlArticle, importClipboardHtmlTable } from './html-tables'
 import { offGrid } from './line-grid'
 import { matchingFragment, matchingParagraphs, withOwnEmphasis } from './matching-format'
+import { readableFragment, readableParagraphs } from './readable-letters'
 import { besideOriginals, newObjects } from './pasted-objects'
 import { loadFontsOfTables, withFittingTables } from './pasted-tables'
 import { objectRoomAt, withFittingObjects } from './text-room'
@@ -394,7 +395,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const inCell = isOnlyTable(pasted) ? selectedCellPoint(document, selection) : undefined
       if (inCell) {
         choice.value = undefined
-        const cells = isMatching ? matchingFragment(pasted, document, inCell) : pasted
+        const cells = isMatching
+          ? matchingFragment(pasted, document, inCell)
+          : readableFragment(pasted, document, inCell.blockId)
         return write([{ type: 'fragment.insert', at: inCell, fragment: { ...cells, part: 'cells' } }])
       }
       // Cells of sheets fill those from the caret on, as a document's own do.
@@ -407,7 +410,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         at: place,
         fragment: placed(withFittingTables(matchingFragment(pasted, now, place), now, place.blockId)),
       }))
-      const wanted = isMatching ? matchingFragment(pasted, document, at) : pasted
+      const wanted = isMatching
+        ? matchingFragment(pasted, document, at)
+        : readableFragment(pasted, document, at.blockId)
       const fragment = placed(withFittingTables(wanted, document, at.blockId))
       return write([...gone.commands, { type: 'fragment.insert', at: gone.at, fragment }])
     }
@@ -430,7 +435,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
         at: place,
         paragraphs: matchingParagraphs(paragraphs, now, place),
       }))
-      const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : withOwnEmphasis(paragraphs)
+      const wanted = isMatching
+        ? matchingParagraphs(paragraphs, document, at)
+        : readableParagraphs(withOwnEmphasis(paragraphs), document, at.blockId)
       return write([...gone.commands, { type: 'text.insertRich', at: gone.at, paragraphs: wanted }])
     }
     ports.replaceSelection(typed)
