@@ -1,9 +1,7 @@
 import {
   blockText,
   changesOfMark,
-  type CellPlace,
   childrenOf,
-  coversColumn,
   type DrawingNode,
   finalMarkupRuns,
   hasVisibleContent,
@@ -27,9 +25,9 @@ import {
   TableDraft,
   type TablePart,
   type TableRow,
-  twipsOf,
   walkInlineNodes,
   walkNodes,
+  withoutGoneColumns,
   withoutTableLooks,
   withPreviousProperties,
   withSameReferences,
@@ -390,8 +388,7 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       open = undefined
     }
     if (next !== block) isChanged = true
-    const isStruck = mark.goes && !holds(next.children, (node) => isPending(node, 'delete'))
-    const written = isStruck && decision.accepts ? writtenIntoStruck(block) : left
+    const written = mark.goes && decision.accepts ? writtenIntoStruck(block) : left
     const isPart = () => goesOnIn(blocks.slice(index + 1), left?.author, decision)
     const isApart = written && !(written === left && wasCut(left, block.markRevision, isPart))
     if (isApart && mark.goes) out.push(asWrittenBy(written, next))
@@ -406,33 +403,13 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
   return isChanged ? out : blocks
 }
 
-/**
- * Columns whose cells all go, go themselves, or the others would take their widths. The rest has the width of the table
- * again once an insertion is rejected.
- */
-function withoutColumns(table: TableBlock, decision: Decision): TableBlock | undefined {
-  const isGone = ({ revision }: TableRow | TableCell) => decideMark(revision, decision).goes
-  const hasWidths = table.columns?.every(({ width }) => twipsOf(width) !== undefined)
-  if (!hasWidths || !table.rows.some((row) => row.cells.some(isGone))) return table
-  const draft = new TableDraft(table, 0)
-  // Their earlier looks have the widths of that time.
-  for (const place of draft.places) place.cell = decideProperties(place.cell, decision)
-  const left = draft.places.filter(({ row }) => !isGone(table.rows[row]!))
-  // New rows have cells in new columns without a mark of their own. A table may have no others.
-  const known = left.filter(({ row }) => changesOfMark(table.rows[row]!.revision)[0]?.type !== 'insert')
-  const places = known.length > 0 ? known : left
-  const gone = draft.widths.flatMap((_, column) => {
-    const over = places.filter((place) => coversColumn(place, column))
-    const goes = over.some(({ cell }) => isGone(cell)) && over.every(({ cell, columns }) => columns > 1 || isGone(cell))
-    return goes ? [column] : []
+/** The rest has the width of the table again once an insertion is rejected. Earlier looks have the widths of that time. */
+const withoutColumns = (table: TableBlock, decision: Decision): TableBlock | undefined =>
+  withoutGoneColumns(table, {
+    isGone: ({ revision }) => decideMark(revision, decision).goes,
+    keepsWidth: !decision.accepts,
+    settle: (cell) => decideProperties(cell, decision),
   })
-  const loses = ({ columns, ...place }: CellPlace) =>
-    gone.filter((column) => coversColumn({ columns, ...place }, column)).length === columns
-  if (gone.length === 0 || places.some((place) => !isGone(place.cell) && loses(place))) return table
-  if (gone.length === draft.columnCount) return undefined
-  draft.removeColumns(gone, !decision.accepts)
-  return draft.toTable()
-}
 
 /** Cells that are merged now become one with the cell above, which takes over their text. */
 function withMerges(table: TableBlock, decision: Decision): TableBlock {

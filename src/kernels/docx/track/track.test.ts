@@ -980,6 +980,18 @@ test('a struck paragraph in which somebody else has written is one change with i
   expect(kernel.document.blocks).toMatchObject([{ format: { alignment: 'center' } }])
 })
 
+test('words written amid a struck paragraph stay apart from the next one, whichever piece of it is accepted first', () => {
+  const by = (author: string) => `w:id="1" w:author="${author}" w:date="2026-01-05T10:00:07Z"`
+  const struck = (text: string) => `<w:del ${by('Bob')}><w:r><w:delText>${text}</w:delText></w:r></w:del>`
+  const written = `<w:ins ${by('Ann')}><w:r><w:t>new</w:t></w:r></w:ins>`
+  const clause = `<w:p><w:pPr><w:rPr><w:del ${by('Bob')}/></w:rPr></w:pPr>${struck('One')}${written}${struck('.')}</w:p>`
+  const kernel = openDocument(clause + body('Heading'))
+  const { revisions } = kernel.document
+  expect(revisions).toHaveLength(3)
+  for (const { id } of revisions.toReversed()) run(kernel, { type: 'revision.accept', revisionIds: [id] })
+  expect(texts(kernel)).toEqual(['new', 'Heading'])
+})
+
 test('looks that were changed several times come back as they were, in lists and tables too', () => {
   const row = `<w:tr>${'<w:tc><w:p/></w:tc>'.repeat(2)}</w:tr>`
   const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="4000"/></w:tblGrid>'

@@ -6,6 +6,7 @@ import {
   type TableRow,
   type WordBlock,
   type WordStyle,
+  withoutGoneColumns,
 } from '@/word/model'
 import { hidesDeletions, isParagraphHidden } from '../blocks/visibility'
 import { joinParagraphs, withoutJoined } from '../blocks/joined-paragraphs'
@@ -17,7 +18,7 @@ interface Remembered {
 }
 const known = new WeakMap<TableBlock, Remembered>()
 
-/** A table as a view of the tracked changes shows it: without rows that are deleted, or not inserted yet. */
+/** A table as a view of the tracked changes shows it: without rows and columns that are deleted, or not inserted yet. */
 export function projectTableRevisions(table: TableBlock, styles: readonly WordStyle[], view: string): TableBlock {
   const entry = known.get(table)
   if (entry?.styles === styles && entry.view === view) return entry.table
@@ -28,7 +29,10 @@ export function projectTableRevisions(table: TableBlock, styles: readonly WordSt
   return projected
 }
 
-function project(table: TableBlock, styles: readonly WordStyle[], view: string): TableBlock {
+function project(whole: TableBlock, styles: readonly WordStyle[], view: string): TableBlock {
+  const isGone = ({ revision }: TableRow | TableCell) =>
+    changesOfMark(revision).some(({ type }) => (type === 'delete' ? hidesDeletions(view) : view === 'original'))
+  const table = withoutGoneColumns(whole, { isGone, keepsWidth: view === 'original' }) ?? whole
   const isSeen = (block: WordBlock): boolean => {
     if (block.type === 'paragraph') return !isParagraphHidden(block, styles, view)
     return block.type === 'table' ? block.rows.some((row) => !row.hidden) : true
@@ -46,11 +50,8 @@ function project(table: TableBlock, styles: readonly WordStyle[], view: string):
       return isSame ? cell : { ...cell, blocks }
     })
     const own = cells.every((cell, index) => cell === row.cells[index]) ? row : { ...row, cells }
-    const isGone = changesOfMark(row.revision).some(({ type }) =>
-      type === 'delete' ? hidesDeletions(view) : view === 'original',
-    )
     const spans = cells.some((cell) => (cell.rowSpan ?? 1) > 1)
-    if (isGone && !spans) return { ...own, hidden: true }
+    if (isGone(row) && !spans) return { ...own, hidden: true }
     // A row that only its mark hides shows what it holds.
     return own.hidden && own.__docxHiddenRowMark && cells.some(holdsSeen) ? { ...own, hidden: false } : own
   })

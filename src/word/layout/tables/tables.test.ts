@@ -7,6 +7,7 @@ import { tableColumnWidths } from './column-widths'
 import { distributeByContentBounds, fitWidthsToMinimums } from './fit-widths'
 import { floatingTable } from './floating-table'
 import { columnsWithWords, resolveTableGeometry } from './geometry'
+import { projectTableRevisions } from './revisions-projection'
 import { tableHeight } from './row-heights'
 import { splitTable } from './split-table'
 
@@ -191,4 +192,16 @@ test('the text of a cell makes way for a picture of the paragraph above, which g
   const parts = splitTable(table([head, withPicture, long]), 100, 400, context, false)
   const idsOf = (part: TableBlock | undefined) => part?.rows[0]!.cells[0]!.blocks.map(({ id }) => id)
   expect([idsOf(parts?.head), idsOf(parts?.tail)]).toEqual([['head'], ['head', 'long']])
+})
+
+test.each([
+  ['insert', 'markup', ['30pt', '60pt', '90pt']],
+  ['insert', 'original', ['45pt', '135pt']],
+  ['delete', 'final', ['30pt', '90pt']],
+] as const)('a column with a pending %s in the view "%s"', (type, view, widths) => {
+  const table = tableOf(['30pt', '60pt', '90pt'])
+  const cells = table.rows[0]!.cells.map((one, at) => (at === 1 ? { ...one, revision: { id: 'r', type } } : one))
+  const { columns, rows } = projectTableRevisions({ ...table, rows: [{ id: 'row', cells }] }, [], view)
+  expect(columns?.map(({ width }) => width)).toEqual(widths)
+  expect(rows[0]!.cells).toHaveLength(widths.length)
 })
