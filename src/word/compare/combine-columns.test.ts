@@ -40,6 +40,15 @@ test.each<[name: string, a: readonly string[], b: readonly string[], both: reado
     ],
   ],
   [
+    'new before two that said the same',
+    ['+May', 'Rye Oat', 'Rye Elm'],
+    ['Rye Oat', 'Rye Oat'],
+    [
+      ['May', 'Rye Oat', 'Rye Elm'],
+      ['', 'Rye Oat', 'Rye Oat'],
+    ],
+  ],
+  [
     'another one now',
     ['Rye', 'Oat'],
     ['Rye', '-May', '+Oat'],

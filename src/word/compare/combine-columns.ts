@@ -83,27 +83,38 @@ export function withColumnsOfBoth(
   const unchanged = { original, revised, empty }
   if (!hasWidths(original) || !hasWidths(revised)) return unchanged
   const [before, after] = [new TableDraft(original, 0), new TableDraft(revised, 0)]
-  const steps = alignItems(columnsOf(after, tokensOf), columnsOf(before, tokensOf), {
+  const columns = [columnsOf(after, tokensOf), columnsOf(before, tokensOf)] as const
+  const isSame = ({ kind }: { readonly kind: string }) => kind === 'equal' || kind === 'changed'
+  let steps = alignItems(...columns, {
     keyOf: ({ change, origin, tokens }) => (change === 'insert' ? origin : textOf(tokens)),
     likeness,
   })
-  const isSame = ({ kind }: { readonly kind: string }) => kind === 'equal' || kind === 'changed'
   if (steps.every(isSame)) return unchanged
+  // Columns that say the same are told apart by their order.
+  const [ours, theirs] = columns.map((all) => all.filter(({ change }) => change !== 'insert')) as [Column[], Column[]]
+  const isClear = steps.every((step) => isSame(step) || ('original' in step ? step.original : step.revised).change)
+  if (!isClear && ours.length === theirs.length) {
+    const numbers = new Map([ours, theirs].flatMap((old) => old.map((column, at) => [column, `${at}`] as const)))
+    steps = alignItems(...columns, {
+      keyOf: (column) => numbers.get(column) ?? column.origin,
+      likeness: () => undefined,
+    })
+  }
   const addColumn = (draft: TableDraft, at: number) =>
     draft.insertColumns(at, 1, ({ cell }) => emptyCellLike(cell, nextId()))
   const known = new Set(
     [original, revised].flatMap(({ rows }) => rows.flatMap(({ cells }) => cells.map(({ id }) => id))),
   )
-  let [ours, theirs] = [after.columnCount, before.columnCount]
+  let [at, from] = [after.columnCount, before.columnCount]
   for (const step of steps.toReversed()) {
-    if (step.kind !== 'inserted') ours--
-    if (step.kind !== 'removed') theirs--
+    if (step.kind !== 'inserted') at--
+    if (step.kind !== 'removed') from--
     if (isSame(step)) continue
     const { change } = step.kind === 'removed' ? step.original : (step as { readonly revised: Column }).revised
     if (!change) return unchanged
-    if (step.kind === 'removed') addColumn(before, theirs)
-    else if (change === 'insert') addColumn(after, ours)
-    else before.removeColumns([theirs], false)
+    if (step.kind === 'removed') addColumn(before, from)
+    else if (change === 'insert') addColumn(after, at)
+    else before.removeColumns([from], false)
   }
   const tables = { original: before.toTable(), revised: after.toTable() }
   for (const { rows } of Object.values(tables)) {
