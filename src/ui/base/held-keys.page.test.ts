@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { typedAt } from '@/core/host'
-import { focusWhenThere, holdComposed, holdKey, holdKeys, holdText, putKeysAside } from './held-keys'
+import { focusWhenThere, holdComposed, holdKey, holdKeys, holdText, holdTyping, putKeysAside } from './held-keys'
 
 const moment = (milliseconds = 0) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
@@ -34,6 +34,18 @@ test('a press waits until all that was typed before it has come in, and puts the
   expect(field.value).toBe(typed)
   expect(heard).toEqual(['pointerdown 120', 'mousedown 120', 'later', 'pointerup 120', 'mouseup 120', 'click 120'])
   for (const one of [field, text]) one.remove()
+})
+
+test('what is typed into a text that still opens stays there, though somebody presses and types elsewhere by then', async () => {
+  const [text, other] = [0, 1].map(() => document.body.appendChild(document.createElement('input')))
+  const giveKeys = holdTyping()
+  await userEvent.keyboard('abc')
+  await userEvent.click(other!)
+  await userEvent.keyboard('def')
+  text!.focus()
+  giveKeys()
+  await expect.poll(() => [text!.value, other!.value]).toEqual(['abc', 'def'])
+  for (const one of [text!, other!]) one.remove()
 })
 
 test('a press that waited puts the caret into no part of a text that takes no letters', async () => {

@@ -23,6 +23,8 @@ let over = 0
 let isRepeating = false
 /** What ends the waiting for works on what is selected: a press meanwhile would change where they end. */
 const works = new Map<() => void, number>()
+/** How many of the openings are texts, into which people write before they press elsewhere. */
+let texts = 0
 /** So long people wait for what they have pressed, in milliseconds. */
 const PATIENCE = 1000
 
@@ -162,7 +164,7 @@ function holdPress(event: MouseEvent): void {
   if (giveUp && (event.target as Element).closest?.('[aria-keyshortcuts="Escape"]')) return
   // The press that began the work may still end.
   const isEarly = works.size > 0 && isPress
-  const isFollowing = isPressed || isEarly || (openings === over && held.length > 0 && !isMove(event))
+  const isFollowing = isPressed || isEarly || (openings - over <= texts && held.length > 0 && !isMove(event))
   // What an input method writes ends with the press.
   if (!event.isTrusted || !isFollowing || composition) return
   event.stopImmediatePropagation()
@@ -392,7 +394,8 @@ async function giveInLine(): Promise<void> {
   const begin = performance.now()
   let isWordBegun = false
   let patience = LONGEST_REDRAWING / REDRAWING
-  while (openings === 0 && (held.length > 0 || dragged)) {
+  let isTogether = false
+  while ((openings === 0 || isTogether) && (held.length > 0 || dragged)) {
     if (held.length === 0) {
       await new Promise((resolve) => setTimeout(resolve, REDRAWING))
       continue
@@ -424,8 +427,10 @@ async function giveInLine(): Promise<void> {
       }
     })
     const [next] = held
-    // What a browser tells of in one go stays together: a busy page draws in between, which can take it seconds.
-    if (next instanceof MouseEvent && !/^pointer(?:down|up)$/.test(next.type)) continue
+    // What a browser tells of in one go stays together: a busy page draws in between, which can take it seconds, and a text
+    // that the press has opened by then would lose the keyboard to the rest of it.
+    isTogether = next instanceof MouseEvent && !/^pointer(?:down|up)$/.test(next.type)
+    if (isTogether) continue
     // A menu moves its focus only after each key.
     await new Promise((resolve) => setTimeout(resolve))
   }
@@ -504,6 +509,32 @@ export function holdHands(): () => void {
   }
   works.set(end, performance.now())
   return end
+}
+
+/**
+ * As `holdKeys`, for a text that opens by a press: whoever has typed by then and presses elsewhere means that to come after
+ * what was typed.
+ */
+export function holdTyping(): () => void {
+  const release = holdKeys()
+  let isOver = false
+  texts++
+  return () => {
+    if (!isOver) texts--
+    isOver = true
+    release()
+  }
+}
+
+/** Does such work. What is typed or pressed until it has ended comes after it. */
+export async function withHandsHeld<T>(work: () => Promise<T>): Promise<T> {
+  // The editors' commands also run where nobody types.
+  const release = typeof window === 'undefined' ? undefined : holdHands()
+  try {
+    return await work()
+  } finally {
+    release?.()
+  }
 }
 
 /** So long a field may take to come, in frames. */

@@ -45,10 +45,12 @@ export {
   holdKey,
   holdKeys,
   holdText,
+  holdTyping,
   keepPasted,
   pasteEvent,
   pasteInto,
   putKeysAside,
+  withHandsHeld,
 } from './held-keys'
 export { isForDocument } from './document-keys'
 export { hasOptionKey } from './option-key'
