@@ -11,7 +11,6 @@ export interface ViewGestures {
   pan(event: PointerEvent, tap?: () => void): void
   /** True when a second finger took over: the first one's gesture is over then. */
   touchDown(event: PointerEvent): boolean
-  touchUp(event: PointerEvent): void
 }
 
 const SLACK = 8
@@ -118,11 +117,20 @@ export function useViewGestures(stage: StageView, cancel: () => void): ViewGestu
     },
     touchDown(event) {
       if (event.pointerType !== 'touch') return false
-      fingers.set(event.pointerId, event)
+      const { pointerId } = event
+      fingers.set(pointerId, event)
+      const ended = new AbortController()
+      const end = (last: Event) => {
+        if ((last as PointerEvent).pointerId !== pointerId) return
+        fingers.delete(pointerId)
+        ended.abort()
+      }
+      // When it lets go, a menu that it opened may lie under it.
+      for (const type of ['pointerup', 'pointercancel'])
+        window.addEventListener(type, end, { signal: ended.signal, capture: true })
       if (fingers.size < 2) return false
       if (fingers.size === 2) pinch()
       return true
     },
-    touchUp: ({ pointerId }) => void fingers.delete(pointerId),
   }
 }
