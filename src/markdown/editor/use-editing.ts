@@ -1,6 +1,6 @@
 import { computed, nextTick } from 'vue'
 import { editorDialogs } from '@/ui/controls'
-import { type EditorI18nHolder } from '@/ui/base'
+import { type EditorI18nHolder, withHandsHeld } from '@/ui/base'
 import { writtenAddress } from '@/ui/tools'
 import { mayLoadPicture } from '@/core/host'
 import { readClipboardHtmlToken } from '@/graphics/payloads'
@@ -138,7 +138,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
     } else {
       if (selected) lastCopied = selected
       if (view?.copy(command) || !selected) return
-      await writeSystemClipboard({ plainText: selected })
+      await writeSystemClipboard({ plainText: selected }, command === 'cut')
       if (command === 'cut') onPage((view) => view.deleteSelection())
     }
   }
@@ -195,7 +195,7 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
         if (text) run(pasteCommand(content(), range, text))
       } else if (selected) {
         lastCopied = selected
-        await writeSystemClipboard({ plainText: selected })
+        await writeSystemClipboard({ plainText: selected }, command === 'cut')
         if (command === 'cut') run({ action: { type: 'deleteText', range } })
       }
     },
@@ -251,8 +251,9 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       if (!markdown && readClipboardHtmlToken(html)) {
         event.preventDefault()
         event.stopPropagation()
-        const read = await withLostFormats(readDataTransfer(clipboardData, [markdownType]), [markdownType])
-        const text = await markdownOf(read).catch(onError)
+        const given = readDataTransfer(clipboardData, [markdownType])
+        const read = async () => markdownOf(await withLostFormats(given, [markdownType]))
+        const text = await withHandsHeld(read).catch(onError)
         if (text) run(pasteCommand(content(), session.getSelection(), text))
         return
       }
@@ -262,7 +263,8 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       event.preventDefault()
       event.stopPropagation()
       const isDrawn = !markdown && hasVectorPictures({ html })
-      const text = pictures ? await pictures.catch(onError) : isDrawn ? await richTextOf(html, plainText) : rich!
+      const waited = pictures ?? (isDrawn ? richTextOf(html, plainText) : undefined)
+      const text = waited ? await withHandsHeld(() => waited).catch(onError) : rich
       if (text !== undefined) run(pasteCommand(content(), session.getSelection(), text))
     },
     /** Pictures that are dragged to the source go into the text, as pasted ones do; on the preview, below what is there. */

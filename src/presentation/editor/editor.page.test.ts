@@ -1731,6 +1731,20 @@ test.each([
   },
 )
 
+test('what is pressed right after a picture was pasted is meant for that, however long it takes', async () => {
+  const { fetch } = window
+  const slowly = async (...given: Parameters<typeof fetch>) => {
+    await new Promise((resolve) => setTimeout(resolve, 400))
+    return fetch(...given)
+  }
+  const fetching = vi.spyOn(window, 'fetch').mockImplementation(slowly)
+  cleanups.push(() => fetching.mockRestore())
+  const dot = document.createElement('canvas').toDataURL()
+  const { elements } = await pasteBelowTitle('text/html', `<img src="${dot}">`, '{Escape}')
+  await userEvent.keyboard('{Control>}d{/Control}')
+  await expect.poll(() => elements().filter(({ type }) => type === 'image').length).toBe(2)
+})
+
 test('a long table that is pasted into an empty text ends on the slide', async () => {
   const row = '<tr style="font-size:10pt"><td>Pier</td><td>12</td></tr>'
   const { elements } = await pasteIntoEmptyText('text/html', `<table>${row.repeat(24)}</table>`)

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
+import { withHandsHeld } from '@/ui/base'
 import { handleUndoRedoShortcut } from '@/ui/tools'
 import {
   createParagraph,
@@ -160,7 +161,8 @@ export function useRegionSession(listeners: RegionListeners): RegionSession {
     begin,
     write,
     select,
-    insertPictures,
+    // The caret follows each picture, and would go on before what was typed while it was read.
+    insertPictures: (files, at) => withHandsHeld(() => insertPictures(files, at)),
     selectObject(nodeId, blockId) {
       const found = snapshot.value && findInlineNode(snapshot.value.document, nodeId)
       const offset = found ? (inlineOffsetOf(found.paragraph.children, nodeId) ?? 0) : 0

@@ -14,7 +14,7 @@ import {
   wayOntoPage,
   wrapClipboardHtml,
 } from '@/graphics/payloads'
-import { pasteInto } from '@/ui/base'
+import { pasteInto, withHandsHeld } from '@/ui/base'
 import {
   type ClipboardContent,
   type ClipboardReadResult,
@@ -473,7 +473,8 @@ export function useDrawingClipboard(
     },
     async pasteFrom(data) {
       notify()
-      return paste(await withLostFormats(readDataTransfer(data, PASTED_FORMATS), PASTED_FORMATS))
+      const given = readDataTransfer(data, PASTED_FORMATS)
+      return withHandsHeld(async () => paste(await withLostFormats(given, PASTED_FORMATS)))
     },
     async run(command, at) {
       notify()
@@ -483,7 +484,7 @@ export function useDrawingClipboard(
         const found = await readSystemClipboard(PASTED_FORMATS)
         if (isInText && found.plainText && resumeText()) return pasteInto(document.activeElement, lettersOf(found))
         if (hasPasteableContent(found)) {
-          await paste(found, at)
+          await withHandsHeld(() => paste(found, at))
           return
         }
         // The copy is still here when the system's clipboard can't be read.
@@ -494,7 +495,7 @@ export function useDrawingClipboard(
       }
       const taken = content()
       if (!taken) return
-      if (await writeSystemClipboard(taken)) void offerPictures(taken)
+      if (await writeSystemClipboard(taken, command === 'cut')) void offerPictures(taken)
       else notify('kept')
       if (command === 'cut') remove(true)
     },

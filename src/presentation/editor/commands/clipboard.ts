@@ -23,6 +23,7 @@ import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
 import { withoutTypedMarks } from '@/text/numerals'
 import { beginsRightToLeft } from '@/text/scripts'
+import { withHandsHeld } from '@/ui/base'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -1365,19 +1366,22 @@ export function useDeckClipboard(
     },
     async pasteFrom(data) {
       notify()
-      const found = await withLostFormats(readDataTransfer(data, formats), formats)
+      const given = readDataTransfer(data, formats)
       const look = asked
       asked = undefined
-      if (hasPasteableContent(found)) return paste(found, look)
-      notify('clipboardEmpty')
-      return false
+      return withHandsHeld(async () => {
+        const found = await withLostFormats(given, formats)
+        if (hasPasteableContent(found)) return paste(found, look)
+        notify('clipboardEmpty')
+        return false
+      })
     },
     async run(command, subject = 'elements', look = 'destination') {
       notify()
       if (command === 'paste') {
         const found = await readSystemClipboard(formats)
         deck.message.value = ''
-        if (hasPasteableContent(found) && (await paste(found, look))) return
+        if (hasPasteableContent(found) && (await withHandsHeld(() => paste(found, look)))) return
         const { readStatus } = found
         // What was refused has said why.
         if (deck.message.value) return
@@ -1396,15 +1400,15 @@ export function useDeckClipboard(
       if (text.place.value && subject === 'elements') {
         const selected = content('text')
         if (!selected) return
-        if (!(await writeSystemClipboard(selected))) notify('clipboardKept')
+        if (!(await writeSystemClipboard(selected, command === 'cut'))) notify('clipboardKept')
         if (command === 'cut') takeOut('text')
         return
       }
       const taken = content(subject)
       if (!taken) return
       const place = chosenPlace()
-      const full = (subject === 'elements' && (await withPicture(taken))) || taken
-      if (await writeSystemClipboard(full)) void offerPictures(full)
+      const full = (subject === 'elements' && (await withHandsHeld(() => withPicture(taken)))) || taken
+      if (await writeSystemClipboard(full, command === 'cut')) void offerPictures(full)
       else notify('clipboardKept')
       // Somebody may have chosen something else meanwhile.
       if (command === 'copy' || place !== chosenPlace()) return

@@ -31,7 +31,7 @@ import { picturePixels, uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { DateSystem } from '@/text/numbers'
-import { holdHands } from '@/ui/base'
+import { withHandsHeld } from '@/ui/base'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -1304,17 +1304,14 @@ export function useGridClipboard(
   /** The content goes where it was asked for, though people may have gone on while the browser asked them first. */
   async function pasteFromSystem(current: number, pasteIt: (read: ClipboardReadResult) => Promise<unknown>) {
     const { value: asked } = selection.selection
-    const giveHands = holdHands()
-    try {
+    await withHandsHeld(async () => {
       const read = await registry.readSystem(formats)
       if (operation !== current) return
       const { value: now } = selection.selection
       if (now !== asked) workbook.select(asked)
       await pasteIt(read)
       if (now !== asked) workbook.select(now)
-    } finally {
-      giveHands()
-    }
+    })
   }
 
   return {
@@ -1343,8 +1340,7 @@ export function useGridClipboard(
         return
       }
       // Pictures and drawings take a while. What is typed or pressed meanwhile follows them, instead of going before.
-      const giveHands = hasObjects(read) ? holdHands() : undefined
-      const isPasted = await paste(read).finally(() => giveHands?.())
+      const isPasted = await (hasObjects(read) ? withHandsHeld(() => paste(read)) : paste(read))
       if (!isPasted && !hasPasteableContent(read)) notify('clipboardEmpty')
     },
     async run(command) {
@@ -1355,7 +1351,7 @@ export function useGridClipboard(
         const isCut = command === 'cut' && workbook.isEditable.value
         const object = objectContent()
         if (object) {
-          if (!(await writeSystemClipboard(object))) return notify('clipboardWriteFailed')
+          if (!(await writeSystemClipboard(object, isCut))) return notify('clipboardWriteFailed')
           void offerPictures(object)
           if (isCut) objects?.deleteClicked()
           return

@@ -17,6 +17,22 @@ test('what is typed while the browser asks whether the clipboard may be read com
   read.mockRestore()
 })
 
+test('what is typed right after a command that cuts comes once that is taken out', async () => {
+  let take!: () => void
+  const write = vi.spyOn(navigator.clipboard, 'write').mockReturnValue(new Promise((resolve) => (take = resolve)))
+  const field = document.body.appendChild(document.createElement('input'))
+  field.value = 'Old ships'
+  field.focus()
+  field.setSelectionRange(0, 4)
+  const cutting = writeSystemClipboard({ plainText: 'Old ' }, true).then(() => field.setRangeText('', 0, 4, 'end'))
+  await userEvent.keyboard('New ')
+  take()
+  await cutting
+  await expect.poll(() => field.value).toBe('New ships')
+  field.remove()
+  write.mockRestore()
+})
+
 test('a press while the clipboard is read comes after what is pasted, unless people are kept waiting', async () => {
   let answer!: (items: ClipboardItems) => void
   const read = vi.spyOn(navigator.clipboard, 'read')

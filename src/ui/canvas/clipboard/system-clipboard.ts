@@ -1,4 +1,4 @@
-import { holdHands } from '@/ui/base'
+import { withHandsHeld } from '@/ui/base'
 import { yieldToPage } from '@/core/artifacts'
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType, unmarkedPage } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
@@ -45,10 +45,11 @@ const pageOf = (html: string) => (hasVectorPictures({ html }) ? pageWithShownPic
 
 /**
  * Offers the content to the system with everything it has, then with less until the system takes it. False when it
- * takes nothing; the next paste on this page then gets this copy.
+ * takes nothing; the next paste on this page then gets this copy. What `isCut` is taken out of its document right after
+ * this: what is typed and pressed meanwhile comes after that.
  */
-export function writeSystemClipboard(content: ClipboardContent): Promise<boolean> {
-  const writing = write(content)
+export function writeSystemClipboard(content: ClipboardContent, isCut = false): Promise<boolean> {
+  const writing = isCut ? withHandsHeld(() => write(content)) : write(content)
   const isPictureAlone = !content.plainText && !content.html && !!content.binaryFormats?.length
   if (isPictureAlone) pasteAfter(writing, readSystemClipboard)
   return writing
@@ -140,13 +141,10 @@ export async function readSystemClipboard(mimeTypes: readonly string[] = []): Pr
   if (kept) return kept
   const clipboard = platformClipboard()
   if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
-  const release = holdHands()
-  try {
+  return withHandsHeld(async () => {
     await copyArrived()
-    return await read(clipboard, mimeTypes)
-  } finally {
-    release()
-  }
+    return read(clipboard, mimeTypes)
+  })
 }
 
 async function read(clipboard: Partial<Clipboard>, mimeTypes: readonly string[]): Promise<ClipboardReadResult> {

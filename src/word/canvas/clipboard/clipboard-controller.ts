@@ -64,7 +64,7 @@ import {
 } from '@/word/model'
 import { withRoomForTexts } from '@/word/layout'
 import { withoutForbiddenCharacters } from '@/ooxml'
-import { holdHands } from '@/ui/base'
+import { withHandsHeld } from '@/ui/base'
 import { wordClasses, type WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
@@ -471,12 +471,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       event.preventDefault()
       if (pastesIntoEquation(event)) return
       // Pictures may have to be drawn first: what is typed or pressed meanwhile comes after them.
-      const giveHands = typeof window === 'undefined' ? undefined : holdHands()
-      try {
-        await paste(event)
-      } finally {
-        giveHands?.()
-      }
+      await withHandsHeld(() => paste(event))
       await nextTick()
       // Where nothing could be pasted, what is done next isn't the paste.
       const { value: offered } = choice

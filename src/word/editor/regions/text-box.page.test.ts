@@ -71,6 +71,28 @@ test('End and Enter go on in the text of a box that is only selected', async () 
   expect(paragraphText(editor.getDocument().blocks[0] as ParagraphBlock)).toBe('Body\uFFFC')
 })
 
+test('words typed in a text box while a pasted picture is read keep their order', async () => {
+  const editor = await openEditor(box)
+  await inside().dblClick({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  await userEvent.keyboard('{End}')
+  const png = await new Promise<Blob | null>((resolve) => document.createElement('canvas').toBlob(resolve))
+  const { arrayBuffer } = Blob.prototype
+  const reading = vi.spyOn(Blob.prototype, 'arrayBuffer').mockImplementation(async function (this: Blob) {
+    await new Promise((resolve) => setTimeout(resolve, 400))
+    return arrayBuffer.call(this)
+  })
+  onTestFinished(() => reading.mockRestore())
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File([png!], 'ship.png', { type: 'image/png' }))
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard(' one')
+  await expect.poll(() => document.activeElement?.querySelector('.qrn-kit-docx-word-picture-frame')).toBeTruthy()
+  await userEvent.keyboard(' two')
+  const written = () => ((editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode).elements[0]!
+  await expect.poll(() => written().text).toContain(' one two')
+})
+
 test('a picture in a text box is chosen by a press, and goes with Delete', async () => {
   const sign =
     '<w:r><w:drawing><wp:inline><wp:extent cx="381000" cy="190500"/><wp:docPr id="2" name="Sign"/><a:graphic><a:graphicData ' +
