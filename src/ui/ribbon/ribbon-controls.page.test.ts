@@ -1,9 +1,10 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
-import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { defineComponent, type FunctionalComponent, h, nextTick, ref } from 'vue'
 import { lazyPart, useRibbonMode } from '@/ui/base'
 import { UiTextField } from '@/ui/controls'
+import { takeForTouchScreen } from '../base/touch-screen.fixture'
 import FontSizePicker from './FontSizePicker.vue'
 import { provideEditorFileActions } from './file-actions'
 import './RibbonPopoverPanel.vue'
@@ -226,12 +227,7 @@ test.each([
   [false, 'INPUT'],
   [true, 'DIV'],
 ])('a popover with a search begins there unless it is used by touch: %s', async (matches, tag) => {
-  const asked = matchMedia.bind(window)
-  vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
-    const list = asked(query)
-    return query.includes('coarse') ? Object.defineProperty(list, 'matches', { value: matches }) : list
-  })
-  onTestFinished(() => void vi.restoreAllMocks())
+  takeForTouchScreen(matches)
   mount(UiRibbonPopover, {
     attachTo: document.body,
     props: { label: 'Shapes', modelValue: true },

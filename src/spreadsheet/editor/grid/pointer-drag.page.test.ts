@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { formatRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
+import { takeForTouchScreen } from '../../../ui/base/touch-screen.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
 test('a selection that is pulled to the edge of the screen goes on there while the pointer rests', async () => {
@@ -193,15 +194,12 @@ test('an application fits columns as closely as people do, in one step', async (
 })
 
 test('on touch screens the comment of a cell shows once the cell is tapped', async () => {
-  const { matchMedia } = window
-  const onTouch = (media: string) =>
-    Object.defineProperty(matchMedia(media), 'matches', { value: media.includes('coarse') })
-  vi.spyOn(window, 'matchMedia').mockImplementation(onTouch)
+  takeForTouchScreen()
   const session = sessionOf({ B2: 7 })
   const author = { id: 'mia', name: 'Mia' }
   session.apply({ actions: [{ type: 'comment.add', sheet: 'sheet-1', address: 'B2', text: 'Is this right?', author }] })
   const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
-  onTestFinished(() => (wrapper.unmount(), void vi.restoreAllMocks()))
+  onTestFinished(() => wrapper.unmount())
   const cell = await vi.waitFor(() => wrapper.get('[data-address="B2"]').element)
   const { left, top } = cell.getBoundingClientRect()
   const finger = { clientX: left + 5, clientY: top + 5, pointerType: 'touch', bubbles: true }
