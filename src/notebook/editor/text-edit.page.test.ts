@@ -1,6 +1,8 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { effectScope, nextTick, shallowRef } from 'vue'
+import { effectScope, h, nextTick, shallowRef } from 'vue'
 import { createNotebook, type PageDraft, type TextElement } from '../model'
+import NoteTextField from './NoteTextField.vue'
 import type { OpenNotebook } from './use-notebook'
 import { useTextEdit } from './use-text-edit'
 
@@ -71,6 +73,21 @@ test('a pasted text is on the sheet, and one types on behind it', () => {
   settle()
   expect(page.value!.layers[0]!.elements).toMatchObject([{ text: 'Gas\nWater' }])
   scope.stop()
+})
+
+test('a pasted text goes back at once; what was typed behind it is the matter of its field', async () => {
+  const undo = vi.fn<() => void>()
+  const look = { text: 'Gas', size: 16, color: '#222b40', room: 400, zoom: 1, caret: 3, onUndo: undo }
+  const page = mount(() => h('div', { class: 'vorn-notes__viewport' }, h(NoteTextField, look)), {
+    attachTo: document.body,
+  })
+  const field = page.get('textarea')
+  await field.trigger('keydown', { key: 'z', ctrlKey: true })
+  expect(undo).toHaveBeenCalledTimes(1)
+  await field.setValue('Gas 4711')
+  await field.trigger('keydown', { key: 'z', ctrlKey: true })
+  expect(undo).toHaveBeenCalledTimes(1)
+  page.unmount()
 })
 
 test('a text gets another size while it is typed or later, and new ones have it too', () => {
