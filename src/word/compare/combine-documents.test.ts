@@ -748,3 +748,18 @@ test.each<[name: string, a: readonly string[], b: readonly string[], combined: r
   }
   expect(document.blocks.map(show)).toEqual(combined)
 })
+
+test('words with another look in which somebody has written since are found again in the other copy', () => {
+  const copy = documentOf(['{~The ~}{+big +}{~house~} stands'], 'B')
+  const [block] = copy.blocks as readonly [ParagraphBlock]
+  // Each piece still knows the look of the whole.
+  const [before] = documentOf(['The house'], 'B').blocks as readonly [ParagraphBlock]
+  const children = block.children.map((node) =>
+    node.type === 'revision' && node.changeType === 'format' ? { ...node, previousChildren: before.children } : node,
+  )
+  const { document } = combineDocuments(documentOf(['The house stands'], 'A'), {
+    ...copy,
+    blocks: [{ ...block, children }],
+  })
+  expect(document.blocks.map(showBlock)).toEqual(['{~B:The }{+B:big }{~B:house} stands'])
+})

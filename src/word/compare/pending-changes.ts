@@ -7,6 +7,7 @@ import {
   type ParagraphBlock,
   type RevisionNode,
   type TextFormat,
+  withPreviousFormats,
 } from '@/word/model'
 import type { Ascription } from './change-marks'
 
@@ -48,7 +49,7 @@ export function contentBefore(nodes: readonly InlineNode[]): readonly InlineNode
       return before.length === 0 && children.length > 0 ? [] : [{ ...node, children: before } as InlineNode]
     }
     if (node.changeType === 'insert') return []
-    return contentBefore(node.changeType === 'format' ? (node.previousChildren ?? children) : children)
+    return contentBefore(node.changeType === 'format' ? withPreviousFormats(node) : children)
   })
 }
 

@@ -7,6 +7,7 @@ import {
   type RevisionNode,
   type RevisionProvenance,
   type TextFormat,
+  withPreviousFormats,
   type WordRevision,
 } from '@/word/model'
 import {
@@ -335,27 +336,6 @@ export function formatTracked(
 }
 
 export type SameLook = (a: TextFormat | undefined, b: TextFormat | undefined) => boolean
-
-/** The content of a change of format as it looked before. Later changes may have cut it into smaller pieces. */
-export function withPreviousFormats({ children, previousChildren = [] }: RevisionNode): InlineNode[] {
-  const formatAt = (offset: number) => {
-    let end = 0
-    const before = previousChildren.find((node) => (end += inlineNodeLength(node)) > offset) ?? previousChildren.at(-1)
-    return before && formatOf(before)
-  }
-  const visit = (nodes: Nodes, from: number): InlineNode[] => {
-    let start = from
-    return nodes.map((node) => {
-      const at = start
-      start += inlineNodeLength(node)
-      const inner = childrenOf(node)
-      if (inner) return { ...node, children: visit(inner, at) } as InlineNode
-      const format = formatAt(at)
-      return format && 'format' in node ? ({ ...node, format } as InlineNode) : node
-    })
-  }
-  return visit(children, 0)
-}
 
 /** A change of format without the text that looks as `before` again. */
 function piecesOfFormat(node: RevisionNode, before: Nodes, isBack: readonly (boolean | undefined)[]): InlineNode[] {

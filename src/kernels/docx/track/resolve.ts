@@ -29,6 +29,7 @@ import {
   walkNodes,
   withoutGoneColumns,
   withoutTableLooks,
+  withPreviousFormats,
   withPreviousProperties,
   withSameReferences,
   type WordBlock,
@@ -49,7 +50,7 @@ import { richTextOf, richTextParagraph } from '../read/rich-text'
 import { markupOf, templateText } from '../read/section'
 import { headerBlock } from '../write/header-footer'
 import { richTextBlocks } from '../write/rich-text'
-import { isControlRange, withPreviousFormats } from './changes'
+import { isControlRange } from './changes'
 import { keepMovedComments } from './moved-comments'
 import { changesOfFields, withoutGoneFields } from './open-fields'
 import { withPreviousSetup } from './properties'

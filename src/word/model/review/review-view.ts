@@ -1,12 +1,40 @@
 import type { ParagraphBlock, ParagraphPropertyRevision } from '../records/block'
-import type { InlineNode, RevisionNode } from '../records/inline'
+import { childrenOf, type InlineNode, type RevisionNode } from '../records/inline'
+import type { TextFormat } from '../records/format'
+import { inlineNodeLength } from '../text/text'
+
+/** The content of a change of format as it looked before. Later changes may have cut it into smaller pieces. */
+export function withPreviousFormats({ children, previousChildren = [] }: RevisionNode): InlineNode[] {
+  const formatAt = (offset: number) => {
+    let end = 0
+    const before = previousChildren.find((node) => (end += inlineNodeLength(node)) > offset) ?? previousChildren.at(-1)
+    return before && 'format' in before ? (before.format as TextFormat) : undefined
+  }
+  const visit = (nodes: readonly InlineNode[], from: number): InlineNode[] => {
+    let start = from
+    return nodes.map((node) => {
+      const at = start
+      start += inlineNodeLength(node)
+      const inner = childrenOf(node)
+      if (inner) return { ...node, children: visit(inner, at) } as InlineNode
+      const format = formatAt(at)
+      return format && 'format' in node ? ({ ...node, format } as InlineNode) : node
+    })
+  }
+  return visit(children, 0)
+}
+
+const looksBefore = new WeakMap<RevisionNode, readonly InlineNode[]>()
 
 /** What a tracked change shows: "final" and "all" leave out deletions, "original" shows what stood there before. */
 export function revisionChildrenForView(node: RevisionNode, view: string): readonly InlineNode[] {
   if (view === 'final' || view === 'all') return node.changeType === 'delete' ? [] : node.children
   if (view !== 'original') return node.children
   if (node.changeType === 'insert') return []
-  return node.changeType === 'format' && node.previousChildren?.length ? node.previousChildren : node.children
+  if (node.changeType !== 'format' || !node.previousChildren?.length) return node.children
+  const known = looksBefore.get(node) ?? withPreviousFormats(node)
+  looksBefore.set(node, known)
+  return known
 }
 
 const listOf = ({ listId, listLevel = 0, styleId, format }: ParagraphBlock): string =>
