@@ -860,6 +860,9 @@ export class DocxCollaboration {
   private overtake({ transaction: { id } }: Change, by?: RemoteTransaction): void {
     const step = this.shared.local.find(({ takesBack }) => takesBack.includes(id))
     if (step?.takesBack.every((one) => this.changeOf(one))) {
+      // A step forward would take away the same again.
+      const again = this.shared.local.find(({ takesBack }) => takesBack.includes(step.transaction.id))
+      if (again) this.overtake(again, by)
       // Nothing was left of both, and nobody misses them.
       const ids = [...step.takesBack, step.transaction.id]
       this.withdraw(ids)

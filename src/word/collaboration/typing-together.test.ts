@@ -725,6 +725,15 @@ test.each<[string, Deed, Deed, readonly string[]]>([
     },
     ['Bus am2 ', 'Car '],
   ],
+  [
+    'words in a line that somebody else deletes, brings back and deletes again at that moment',
+    writes([0, 4], 'Tram '),
+    (controller) => {
+      takenBack(removes([0, 0], [1, 0]))(controller)
+      controller.redo()
+    },
+    ['Bus Tram ', 'am1 am2 ', 'Car '],
+  ],
 ])('nothing is lost, torn or left behind of %s', async (_, theirs, mine, texts) => {
   const { service, ann, bob } = await writeTogether('Bus ', 'am1 am2 ', 'Car ')
   service.disconnect('ann')
@@ -732,6 +741,44 @@ test.each<[string, Deed, Deed, readonly string[]]>([
   theirs(bob!.controller)
   await service.settle(bob!)
   service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+})
+
+test.each<[string, Deed, Deed, 'undo' | 'redo', readonly string[]]>([
+  ['typed below a line that goes', writes([2, 4], 'pm '), removes([1, 0], [2, 0]), 'undo', ['Bus ', 'Car ']],
+  [
+    'typed where lines are put',
+    writes([2, 4], 'pm '),
+    moves([0, 0], [1, 0], [1, 4]),
+    'undo',
+    ['am1 am2 ', 'Car Bus ', ''],
+  ],
+  [
+    'deleted in lines that are joined',
+    removes([2, 0], [2, 4]),
+    removes([1, 8], [2, 0]),
+    'undo',
+    ['Bus ', 'am1 am2 Car '],
+  ],
+  [
+    'deleted and brought back in a line that is written in',
+    takenBack(removes([1, 8], [2, 4])),
+    writes([2, 4], 'pm '),
+    'redo',
+    ['Bus ', 'am1 am2 ', 'pm '],
+  ],
+])('a step goes through for what was %s by somebody else at the same time', async (_, mine, theirs, step, texts) => {
+  const { service, ann, bob } = await writeTogether('Bus ', 'am1 am2 ', 'Car ')
+  service.disconnect('ann')
+  mine(ann!.controller)
+  theirs(bob!.controller)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  ann!.controller[step]()
   await service.settle(ann!, bob!)
   for (const { controller } of [ann!, bob!]) {
     expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
@@ -833,3 +880,73 @@ test('whoever types over words in which somebody else is writing keeps all lette
     expect(paragraphsOf(one.controller.getDocument()).map(paragraphText)).toEqual(['Bus Tram am1 pm am2 Car'])
   }
 })
+
+/** Types, deletes, moves, joins, parts or steps, at places between words, which it names by `pick`. */
+function doAnything(controller: WordEditorController, pick: (below: number) => number, word: string): void {
+  const { history } = controller.getSnapshot()
+  const gaps = () =>
+    paragraphsOf(controller.getDocument()).flatMap((one, paragraph) =>
+      [0, ...[...paragraphText(one).matchAll(/ /g)].map(({ index }) => index + 1)].map((at): Point => [paragraph, at]),
+    )
+  const places = gaps()
+  const start = pick(places.length - 1)
+  const [from, to] = [places[start]!, places[Math.min(start + 1 + pick(4), places.length - 1)]!]
+  const what = pick(8)
+  if (what < 2) writes(from, `${word} `)(controller)
+  else if (what === 2) removes(from, to)(controller)
+  else if (what === 3) controller.execute({ type: 'paragraph.split', at: placeIn(controller, from) })
+  else if (what < 6) moves(from, to, [0, 0])(controller)
+  else if (what === 6 ? history.canUndo : history.canRedo) controller[what === 6 ? 'undo' : 'redo']()
+}
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  'words that nobody has deleted are there, whatever three people do (%i)',
+  async (seed) => {
+    const pick = random(seed * 6151 + 3)
+    const service = new TestService({
+      format: 'docx',
+      capabilities: ['docx-replay:8'],
+      random: () => pick(2 ** 30) / 2 ** 30,
+    })
+    const source = openDocument(body('a1 a2 a3 ', 'b1 b2 b3 ', 'c1 c2 ', 'd1 ', 'e1 e2 ')).save()
+    const people = await Promise.all(
+      ['ann', 'bob', 'cid'].map(async (name) => {
+        const controller = createWordEditorController()
+        await controller.loadView(source.slice())
+        return { name, controller, client: new DocxCollaboration(controller, service.join(name, { baseRevision: 0 })) }
+      }),
+    )
+    const textOf = ({ controller }: (typeof people)[number]) =>
+      paragraphsOf(controller.getDocument()).map(paragraphText).join('\r')
+    const wordsOf = (one: (typeof people)[number]) => new Set(textOf(one).match(/\w+/g))
+    const known = wordsOf(people[0]!)
+    const removed = new Set<string>()
+    for (let step = 0; step < 12; step++) {
+      const one = people[pick(3)]!
+      const before = wordsOf(one)
+      try {
+        doAnything(one.controller, pick, `w${step}`)
+      } catch (error) {
+        expect(error).toMatchObject({ details: { reason: 'historyConflict' } })
+      }
+      const after = wordsOf(one)
+      for (const word of after) known.add(word)
+      for (const word of before) if (!after.has(word)) removed.add(word)
+      for (let moves = pick(12); moves > 0; moves--) {
+        service.step()
+        await Promise.resolve()
+      }
+      if (pick(6) === 0) {
+        service.disconnect(one.name)
+        service.expireLeases()
+        service.reconnect(one.name)
+      }
+    }
+    await service.settle(...people)
+    const [text, ...others] = people.map(textOf)
+    expect(others).toEqual([text, text])
+    const left = wordsOf(people[0]!)
+    expect([...known].filter((word) => !left.has(word) && !removed.has(word))).toEqual([])
+    expect([...left].filter((word) => !known.has(word))).toEqual([])
+  },
+)

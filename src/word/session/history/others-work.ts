@@ -12,6 +12,7 @@ import {
 import type { HistoryEntry } from '../model'
 import { changedBlocks, contentOf } from './changed-blocks'
 import { type Cell, emptied, hasWords, type Row, type Table, tableOfBoth } from './table-of-both'
+import { textAfterStep } from './text-after-step'
 import { joinedPieces, linesOfBoth, type NewId, type Piece, pieceKeys, piecesOf } from './text-of-both'
 
 /*
@@ -385,6 +386,22 @@ function withUsedRecords(target: WordDocument, opposite: WordDocument, current: 
   return kept.length > 0 ? { ...target, ...Object.fromEntries(kept) } : target
 }
 
+/** Whether others have changed blocks of a step that had other blocks before, or have taken some of its blocks away. */
+function isAcrossBlocks(target: WordDocument, opposite: WordDocument, current: WordDocument): boolean {
+  if (opposite.blocks === current.blocks) return false
+  const [to, from, now] = [target, opposite, current].map(({ blocks }) => new Map(blocks.map((one) => [one.id, one])))
+  const changed = changedBlocks(opposite, target)
+  const isOthers = (id: string) => {
+    const [old, present] = [from!.get(id), now!.get(id)]
+    return old !== present && !(old && present && isSame(old, present))
+  }
+  const others = changed.filter(isOthers)
+  return (
+    others.some((id) => from!.has(id) && !now!.has(id)) ||
+    (others.length > 0 && changed.some((id) => to!.has(id) !== from!.has(id)))
+  )
+}
+
 /**
  * The states between which a step goes, with what others have written since in the same paragraphs, tables and lists of
  * notes and the like: the step leaves that alone.
@@ -396,6 +413,18 @@ export function withOthersWork(
   newId: NewId,
 ): readonly [target: WordDocument, opposite: WordDocument] {
   const target = opposite.blocks === current.blocks ? back : withUsedRecords(back, opposite, current)
+  const acrossBlocks = (): readonly [WordDocument, WordDocument] | undefined => {
+    const blocks = textAfterStep(target, opposite, current, newId)
+    if (!blocks) return undefined
+    const lists = listsAfterStep(target, opposite, current)
+    const present = Object.fromEntries(Object.keys(lists).map((key) => [key, current[key as keyof WordDocument]]))
+    return [
+      withPlaces({ ...target, blocks, ...lists }, current),
+      withPlaces({ ...opposite, blocks: current.blocks, ...present }, current),
+    ]
+  }
+  const whole = isAcrossBlocks(target, opposite, current) ? acrossBlocks() : undefined
+  if (whole) return whole
   const byId = ({ blocks }: WordDocument) => new Map(blocks.map((block) => [block.id, block]))
   const [old, now] = [byId(opposite), byId(current)]
   const [targets, opposites] = [new Map<string, WordBlock>(), new Map<string, WordBlock>()]
@@ -410,7 +439,12 @@ export function withOthersWork(
       areParagraphs && behind.length > 0
         ? partsAfterStep(block, behind, from, present, newId)
         : [blockAfterStep(block, from, present, newId)]
-    if (!parts?.[0]) continue
+    if (!parts?.[0]) {
+      // Its words may stand in another paragraph by now.
+      const moved = areParagraphs ? acrossBlocks() : undefined
+      if (moved) return moved
+      continue
+    }
     for (const part of parts) targets.set(part!.id, part!)
     opposites.set(block.id, present)
   }
