@@ -15,7 +15,7 @@ import {
   type XlsxKernelSession,
 } from '../session'
 import { actionScopes, copiedScopes, isWholeSheet, makesNames } from './action-scopes'
-import { withSheetCopied } from './copied-sheets'
+import { withCellsCopied, withSheetCopied } from './copies'
 import {
   movedActions,
   movesCells,
@@ -140,7 +140,7 @@ function sharedWorkbook(
       const around = { workbook, names, onLost }
       const given =
         before && after ? withSheetCopied(transaction.intents, before, after, workbook()) : transaction.intents
-      const moved = follow ? movedActions(given, follow, around) : given
+      const moved = follow ? movedActions(after ? withCellsCopied(given, follow, after) : given, follow, around) : given
       if (moved && takesNewTexts(moved, workbook)) return undefined
       const intents = moved && withNewColumns(moved, workbook)
       return intents === transaction.intents ? transaction : intents && { ...transaction, intents }

@@ -220,6 +220,7 @@ const MEETING: readonly [what: string, ann: SpreadsheetAction[], bob: Spreadshee
   ['a row that is deleted', [rows('delete', 1)], [set('A2', { value: 'x' }), set('A3', { value: 'y' })], 'a,y,d'],
   ['a copy beside an entry', [set('A1', { value: 'y' })], [copy('A3', 'A4:A5')], 'y,b,c,c,c'],
   ['a copy below a new row', [rows('insert', 1)], [copy('A2:A3', 'A4')], 'a,,b,c,b,c'],
+  ['a copy of a deleted row', [rows('delete', 0)], [copy('A1', 'A5'), set('B5', { value: 'x' })], 'b,c,d,a'],
   ['a copy around a new row', [rows('insert', 4)], [copy('A1:A2', 'A4:A5')], 'a,b,c,a,,b'],
   ['a copy over a deleted row', [rows('delete', 3)], [copy('A1:A2', 'A4:A5')], 'a,b,c,b'],
   ['cells that are cut beside an entry', [set('A1', { value: 'y' })], [cut('A3', 'A5')], 'y,b,,d,c'],

@@ -1,6 +1,11 @@
 import {
+  cellAt,
+  type CellInput,
   countCells,
   type CopiedSheet,
+  filledRange,
+  type FollowCells,
+  formatRangeAddress,
   type SpreadsheetAction,
   type WorkbookState,
   type WorksheetState,
@@ -43,4 +48,37 @@ export function withSheetCopied(
     charts: Object.fromEntries(copy.charts.map(({ id }, index) => [id, original.charts[index]?.id ?? id])),
   }
   return [{ ...action, sheet: (neighbour ?? now.worksheets[0]!).id, copied: written(copied) }]
+}
+
+/** As many rows of a copy are written out. */
+const MOST_ROWS = 100
+
+/** Copied cells have what stood in them, also when others have deleted the originals since. `after` is the workbook with the copy. */
+export function withCellsCopied(
+  actions: readonly SpreadsheetAction[],
+  follow: FollowCells,
+  after: WorkbookState,
+): readonly SpreadsheetAction[] {
+  const [action, ...others] = actions
+  if (action?.type !== 'range.copy' || others.length > 0) return actions
+  const { type: _, sourceSheet, sourceRange, targetSheet, targetRange, mode = 'all', ...how } = action
+  const isPlain = mode === 'all' && Object.values(how).every((value) => !value)
+  const sheet = after.worksheets.find(({ id }) => id === targetSheet)
+  if (!isPlain || !sheet || follow({ sheetId: sourceSheet, range: sourceRange }, { isSorted: true })) return actions
+  const { start, end } = filledRange(action, targetRange)
+  if (end.row - start.row >= MOST_ROWS) return actions
+  const cells = Array.from({ length: end.row - start.row + 1 }, (_row, row) =>
+    Array.from({ length: end.column - start.column + 1 }, (_column, column): CellInput => {
+      const {
+        value = null,
+        formula,
+        style,
+        richText,
+        hyperlink,
+        note,
+      } = cellAt(sheet.cells, start.row + row, start.column + column) ?? {}
+      return { ...(formula === undefined ? { value } : { formula }), style, richText, hyperlink, note }
+    }),
+  )
+  return written([{ type: 'range.setCells', sheet: targetSheet, range: formatRangeAddress({ start, end }), cells }])
 }
