@@ -515,14 +515,14 @@ export function holdHands(): () => void {
  * As `holdKeys`, for a text that opens by a press: whoever has typed by then and presses elsewhere means that to come after
  * what was typed.
  */
-export function holdTyping(): () => void {
+export function holdTyping(): ReturnType<typeof holdKeys> {
   const release = holdKeys()
   let isOver = false
   texts++
-  return () => {
+  return (hasOpened) => {
     if (!isOver) texts--
     isOver = true
-    release()
+    release(hasOpened)
   }
 }
 
