@@ -20,6 +20,7 @@ import {
   isTcField,
   mergeFormats,
   type PictureNode,
+  revisionChildrenForView,
   type RevisionNode,
   type ShapeNode,
   type TabNode,
@@ -276,7 +277,7 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     const isBeside = node.changeType === 'delete' && (isMarked || rendering.marksChangedLines)
     return isBeside ? h('span', anchor) : undefined
   }
-  const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
+  const nodes = previous ? revisionChildrenForView(node, 'original') : node.children
   const isDeleted = node.changeType === 'delete'
   const sign = isDeleted && mark ? DELETION_SIGNS[mark] : undefined
   const look = isMarked && mark && color ? revisionMarkStyle(mark, color) : {}
