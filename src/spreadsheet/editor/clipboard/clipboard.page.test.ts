@@ -178,3 +178,9 @@ test('connected applications carry cells from one workbook to another', async ()
   expect(to.value('D4')).toMatchObject({ formula: '=C4*2', cachedValue: 6 })
   await expect(from.run(insert, 0)).rejects.toMatchObject({ code: 'ReadOnly' })
 })
+
+test('black letters of a page are left to the cell that they come to, unless they bring their ground', () => {
+  const cells = ['color:#000000', 'color:#000000;background-color:#FFFFFF'].map((css) => `<td style="${css}">a</td>`)
+  const styles = readSpreadsheetHtmlTable(`<table><tr>${cells.join('')}</tr></table>`)!.cells[0]!
+  expect(styles.map(({ style }) => style?.font?.color)).toEqual([undefined, '#000000'])
+})

@@ -77,7 +77,7 @@ export function writeCellHtml(cell: CellRecord, text: string, token: string): st
 }
 
 /** Black letters on no ground are left to where they go: a table there may have a dark one below its titles. */
-function lookOfLetters({ font, fill }: CellStyle): CellFont | undefined {
+export function lookOfLetters({ font, fill }: CellStyle): CellFont | undefined {
   if (fill || font?.color?.toUpperCase() !== '#000000') return font
   const { color: _, ...rest } = font
   return rest

@@ -15,6 +15,7 @@ import {
 } from '@/ui/canvas'
 import { type CellBorders, type CellFont, type CellInput, type CellStyle, estimateTextWidth } from '../../session'
 import { cellBorder, type CopiedCells, LINK_COLOR, present } from './office-table'
+import { lookOfLetters } from './range-html'
 import type { CopiedMerge } from './spreadsheet-payload'
 
 /** Larger tables aren't read: never a part of one. */
@@ -451,9 +452,11 @@ function readHtmlCell(cell: HTMLElement, block: Element = cell): CellInput {
     ? (/^(?:left|center|right|justify)$/.exec(own.textAlign)?.[0] as CellStyle['horizontalAlignment'])
     : undefined
   const vertical = { middle: 'center', top: 'top', bottom: 'bottom' } as const
+  const fill = normalizeHexColor(own.backgroundColor || (block.getAttribute('bgcolor') ?? ''))
+  const letters = lookOfLetters({ font: shown, ...(fill && { fill }) })!
   const look: CellStyle = present({
-    font: Object.keys(shown).length ? shown : undefined,
-    fill: normalizeHexColor(own.backgroundColor || (block.getAttribute('bgcolor') ?? '')),
+    font: Object.keys(letters).length ? letters : undefined,
+    fill,
     horizontalAlignment: horizontal,
     verticalAlignment: vertical[own.verticalAlign as keyof typeof vertical],
     wrapText: text.includes('\n') || undefined,
