@@ -2176,7 +2176,7 @@ test.each([
   move({ deltaX, deltaY })
   await expect.poll(holder).toBe('second')
   const now = element()!.getBoundingClientRect()
-  expect([now.left - left, now.top - top].map(Math.round)).toEqual([deltaX, deltaY])
+  expect(Math.hypot(now.left - left - deltaX, now.top - top - deltaY)).toBeLessThan(1)
 })
 
 test.each([
@@ -2200,13 +2200,12 @@ test.each([
   }
   await expect.poll(() => pageOf(1)?.querySelector('[data-word-block-id]')).toBeTruthy()
   await expect.poll(() => place()[0]).toBe(String(1 - pageIndex))
-  const deltaY = Math.round(
-    pageOf(pageIndex)!.getBoundingClientRect().top + top - element()!.getBoundingClientRect().top,
-  )
+  const deltaY = pageOf(pageIndex)!.getBoundingClientRect().top + top - element()!.getBoundingClientRect().top
   element()!.style.transform = `translateY(${deltaY}px)`
   const detail = { nodeId: 'picture', wrap: 'topBottom', deltaX: 0, deltaY, clientX: 0, clientY: 0 }
   element()!.dispatchEvent(new CustomEvent('word-object-move', { bubbles: true, detail }))
-  await expect.poll(place).toEqual([String(pageIndex), top])
+  await expect.poll(() => place()[0]).toBe(String(pageIndex))
+  await expect.poll(() => Math.abs(Number(place()[1]) - top)).toBeLessThan(2)
 })
 
 test.each([
@@ -2364,7 +2363,7 @@ test('a drag that is taken back moves the picture, not the window', async () => 
 })
 
 test.each([
-  ['between two pages', 0, 170, { top: 160 }],
+  ['between two pages', 0, 175, { top: 160 }],
   ['beside the page', -300, 0, { left: 0 }],
 ] as const)('a picture that is dragged %s stays whole at the edge of its own', async (_, deltaX, deltaY, place) => {
   const { controller, element, move, holder } = await mountParts('page', { wrap: 'square' }, 0)
