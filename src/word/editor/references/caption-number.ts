@@ -6,9 +6,9 @@ import {
   headingLevelOf,
   type InlineNode,
   isDeletion,
+  numberAlone,
   paragraphsOf,
   parseSeqInstruction,
-  type ParagraphBlock,
   withBoxedCaptions,
   type WordBlock,
   type WordDocument,
@@ -17,12 +17,6 @@ import { type CaptionNumbering, USUAL_NUMBERING } from './caption-preferences'
 
 export const writeCaptionNumber = (value: number, format: string) =>
   formatListNumber(value, format === 'arabic' ? 'decimal' : format)
-
-/** "Chapter 2." counts as "2". */
-function chapterNumberOf({ numbering }: ParagraphBlock): string | undefined {
-  const marker = (numbering?.marker ?? '').trim().replace(/[.)\]]+$/, '')
-  return marker.replace(/^\S+\s+/, '') || undefined
-}
 
 const countersIn = (nodes: readonly InlineNode[], label: string): number =>
   nodes.reduce((sum, node) => {
@@ -69,7 +63,7 @@ export function nextCaptionNumber(
         const level = includeChapter ? headingLevelOf(document, block) : undefined
         if (level !== undefined && level <= chapterLevel) {
           count = 0
-          if (level === chapterLevel) chapter = chapterNumberOf(block)
+          if (level === chapterLevel) chapter = block.numbering && numberAlone(block.numbering)
         }
         for (const { children } of [block, ...boxedCaptionsOf(block)]) count += countersIn(children, label)
       } else if (block.type === 'table' && block.rows.some(({ cells }) => cells.some((cell) => visit(cell.blocks)))) {

@@ -33,7 +33,8 @@ const paragraph = (id: string, text: string, more: object = {}, ...counters: str
     ],
     ...more,
   }) as unknown as ParagraphBlock
-const chapter = (id: string, marker: string) => paragraph(id, 'A', { styleId: 'Heading1', numbering: { marker } })
+const chapter = (id: string, marker: string) =>
+  paragraph(id, 'A', { styleId: 'Heading1', numbering: { marker, levelText: 'Chapter %1.' } })
 const table = (id: string, ...blocks: WordBlock[]) =>
   ({ id, type: 'table', rows: [{ id: `${id}r`, cells: [{ id: `${id}c`, blocks }] }] }) as unknown as WordBlock
 const document = {

@@ -51,6 +51,13 @@ interface Place {
   readonly order: number
 }
 
+/** A number without the words that its list puts around it: "Chapter 2." says 2. */
+export function numberAlone({ marker, levelText = '%1' }: ParagraphNumbering): string {
+  const [before = '', after = ''] = levelText.split(/%\d(?:.*%\d)?/s)
+  const start = marker.startsWith(before) ? before.length : 0
+  return marker.slice(start, marker.endsWith(after) ? marker.length - after.length : undefined).trim()
+}
+
 /** What the fields of a document show, as far as that follows from its text. Pages and dates keep what they have. */
 export class FieldResults {
   private readonly places = new Map<string, Place>()
@@ -180,10 +187,10 @@ export class FieldResults {
   }
 
   /** A paragraph's number: alone, or with those of the levels above it. */
-  private numberOf({ paragraph, order }: Place, form: 'n' | 'r' | 'w'): string {
+  private numberOf({ paragraph, order }: Place, form: 'n' | 'r' | 'w', hasWords = true): string {
     const { numbering } = paragraph
     if (!numbering) return '0'
-    const plain = ({ marker }: ParagraphNumbering) => marker.trim().replace(/\.$/, '')
+    const plain = (one: ParagraphNumbering) => (hasWords ? one.marker.trim().replace(/\.$/, '') : numberAlone(one))
     const parts = (numbering.levelText ?? '').match(/%\d/g)?.length ?? 1
     if (form === 'n') return parts > 1 ? plain(numbering).split('.').at(-1)! : plain(numbering)
     if (parts > 1 || numbering.level === 0) return plain(numbering)
@@ -214,9 +221,9 @@ export class FieldResults {
     const found = all.slice(0, order + 1).findLast(isMeant) ?? all.slice(order + 1).find(isMeant)
     if (!found) return { text: 'Error! No text of specified style in document.', missing: true }
     const { numberSwitch, tokens } = parseFieldInstruction(field.instruction)
-    const givesNumber = numberSwitch !== undefined || tokens.some((token) => token.toLowerCase() === '\\s')
-    if (!givesNumber) return { text: paragraphText(found) }
-    return { text: this.numberOf({ paragraph: found, order: all.indexOf(found) }, numberSwitch ?? 'r') }
+    const isAlone = tokens.some((token) => token.toLowerCase() === '\\s')
+    if (!isAlone && numberSwitch === undefined) return { text: paragraphText(found) }
+    return { text: this.numberOf({ paragraph: found, order: all.indexOf(found) }, numberSwitch ?? 'r', !isAlone) }
   }
 
   /** A built-in property that says something goes before one of the same name that people have added. */

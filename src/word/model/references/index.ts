@@ -13,7 +13,7 @@ export {
 export { boxedCaptionHost, boxedCaptionsOf, captionBoxOf, withBoxedCaptions } from './boxed-captions'
 export { captionParts, type CaptionParts, type OffsetRange } from './caption'
 export { type CutLines, cutLinesOf, withLinesBack } from './cut-lines'
-export { type FieldResult, FieldResults } from './field-results'
+export { type FieldResult, FieldResults, numberAlone } from './field-results'
 export { linkAt, type LinkHere } from './link'
 export * from './reference-code'
 export * from './reference-target'
