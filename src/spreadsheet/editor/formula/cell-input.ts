@@ -8,6 +8,7 @@ import {
   hundredth,
   isPercentage,
   isSpreadsheetErrorValue,
+  MOST_DIGITS,
   numberWriter,
   recognizeDateTimeInput,
   recognizeNumberInput,
@@ -38,11 +39,16 @@ export interface CellInputOptions {
 
 const LIKE_CODES = /^\s*(?:[\d０-９٠-٩۰-۹]+|\d+e\d+)\s*$/i
 
+/** Whole numbers, such as those of cards and accounts, that would lose their last digits as values. */
+const losesDigits = (text: string) =>
+  /^\s*[1-9]\d*\s*$/.test(text) && text.trim().replace(/0+$/, '').length > MOST_DIGITS
+
 /** What a typed text means. */
 export function parseCellInput(text: string, options: CellInputOptions = {}): ParsedCellInput {
   if (text.startsWith("'")) return { value: text.slice(1), quotePrefix: true }
   if (options.numberFormat?.trim() === '@') return { value: text }
-  if (options.isAmongCodes && LIKE_CODES.test(text)) return { value: text.trim(), numberFormat: '@' }
+  if ((options.isAmongCodes && LIKE_CODES.test(text)) || losesDigits(text))
+    return { value: text.trim(), numberFormat: '@' }
   if (text.startsWith('=') && text.length > 1) return { formula: neutralFormula(text, options.locale) }
   const trimmed = text.trim()
   if (!trimmed) return { value: text === '' ? null : text }
@@ -86,7 +92,7 @@ export function pastedInputReader(
     )
   }
   return (text, column) =>
-    (codes.has(column) ? undefined : readForeign(text)) ??
+    (codes.has(column) || losesDigits(text) ? undefined : readForeign(text)) ??
     parseCellInput(text, { ...options, isAmongCodes: codes.has(column) })
 }
 

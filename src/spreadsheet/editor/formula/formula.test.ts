@@ -126,6 +126,8 @@ describe('typed text', () => {
     ['-۱٬۲۳۴٫۵', { value: -1234.5, numberFormat: '#,##0.00' }],
     ['٥٠٪', { value: 0.5, numberFormat: '0%' }],
     ['٢٤ غرفة', { value: '٢٤ غرفة' }],
+    ['4000123412341234', { value: '4000123412341234', numberFormat: '@' }],
+    ['5000000000000000000', { value: 5e18 }],
   ])('%j', (text, parsed) => expect(parseCellInput(text)).toEqual(parsed))
 
   test('keeps the look of its cell, and is shown again as it was typed', () => {
@@ -200,6 +202,7 @@ describe('typed text', () => {
 
   test.each([
     ['nl', ['08/03/2025', '06/15/2025', '1,428.40', '12.5'], [45872, 45823, 1428.4, 12.5]],
+    ['nl', ['06/15/2025', '1,428.40', '4000123412341234'], [45823, 1428.4, '4000123412341234']],
     ['en-US', ['03.08.2025', '15.06.2025', '1.428,40 €', '12,5'], [45872, 45823, 1428.4, 12.5]],
     // What may be meant either way is meant as people of the region write.
     ['de', ['12.5', '3/8/2025'], [45789, 45872]],
