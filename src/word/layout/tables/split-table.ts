@@ -181,7 +181,9 @@ function splitSpannedAt(split: Split, rowIndex: number, left: number, isForced: 
   let hasProgress = false
   let hasRest = false
 
-  for (const { cell, rowIndex: first, rowEndIndex } of tableCellGrid(table)) {
+  // Column by column, as the rest of a cell from above may stand between those of its row.
+  const grid = tableCellGrid(table).toSorted((one, other) => one.columnStart - other.columnStart)
+  for (const { cell, rowIndex: first, rowEndIndex } of grid) {
     const last = Math.min(rowEndIndex, table.rows.length - 1)
     if (last < rowIndex) put(heads, first, cell)
     else if (first > rowIndex || (first === rowIndex && !isInside)) put(tails, first, cell)

@@ -194,6 +194,17 @@ test('the text of a cell makes way for a picture of the paragraph above, which g
   expect([idsOf(parts?.head), idsOf(parts?.tail)]).toEqual([['head'], ['head', 'long']])
 })
 
+test('the rest of a merged cell stays in its column on the next page', () => {
+  const rowOf = (id: string, ...cells: TableCell[]) => ({ id, height: '60px', allowBreakAcrossPages: false, cells })
+  const rows = [
+    rowOf('top', cell('a'), cell('merged', { rowSpan: 2 }), cell('b')),
+    rowOf('below', cell('c'), cell('d')),
+  ]
+  const context = { styles: [], view: 'final' } as const
+  const parts = splitTable(tableOf(['90pt', '90pt', '90pt'], { rows }), 80, 400, context)
+  expect(parts?.tail.rows[0]!.cells.map(({ id }) => id)).toEqual(['c', 'merged', 'd'])
+})
+
 test.each([
   ['insert', 'markup', ['30pt', '60pt', '90pt']],
   ['insert', 'original', ['45pt', '135pt']],
