@@ -65,6 +65,21 @@ test('a dropdown works by keyboard and marks what its trigger shows', async () =
   await focusedText('10')
 })
 
+test('a long menu ends within the window, wherever its trigger stands', async () => {
+  const items = Array.from({ length: 60 }, (_, index) => ({ id: `${index}`, label: `${index}` }))
+  for (const variant of ['list', 'context-menu', 'gallery'] as const) {
+    const menu = mount(UiDropdown, { props: { items, label: 'Arrange', variant }, attachTo: document.body })
+    Object.assign(menu.get('button').element.style, { position: 'fixed', top: `${innerHeight * 0.45}px` })
+    await menu.get('button').trigger('click')
+    await menuShown()
+    await vi.waitFor(() => {
+      const { top, bottom } = open()!.getBoundingClientRect()
+      expect([top >= 0, bottom <= innerHeight], variant).toEqual([true, true])
+    })
+    menu.unmount()
+  }
+})
+
 test('Tab right after a choice in a dialog leads to what follows the list', async () => {
   const Form = () =>
     h('div', { 'data-ui-overlay': 'dialog' }, [h(UiDropdown, { items: sizes, label: '12' }), h('input')])
