@@ -481,6 +481,22 @@ test('words that just fit into a shape get smaller in a wider font, and as large
   ])
 })
 
+test('words of a table stay whole in a wider font, as long as other columns have room', () => {
+  const deck = session()
+  const slideId = deck.peekDocument().slides[0]!.id
+  const values = [['Id', 'Honeycombs', 'Queen']]
+  applyEditorActions(deck, [{ type: 'addTable', slideId, x: 0, y: 0, width: 450, height: 40, values }])
+  const table = () => deck.peekDocument().slides[0]!.elements.find((element) => element.type === 'table')!
+  const theme = deck.peekDocument().theme!
+  const restyled = (latin: string) => [{ type: 'restyleDeck', theme: { ...theme, minorFont: { latin } } } as const]
+  applyEditorActions(deck, withFittedPlaces(restyled('Calibri'), new Set([slideId]), deck))
+  expect(table().colWidths).toEqual([150, 150, 150])
+  applyEditorActions(deck, withFittedPlaces(restyled('Verdana'), new Set([slideId]), deck))
+  const [id, combs, queen] = table().colWidths
+  expect(combs).toBeGreaterThan(180)
+  expect(id! + combs! + queen!).toBeCloseTo(450)
+})
+
 test('tables get smaller letters where the font here would break their lines, and only there', () => {
   const [source, target] = [session(), session()]
   target.setTextMeasurer((_deck, _slide, element) => measureText(element))

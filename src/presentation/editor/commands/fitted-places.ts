@@ -5,9 +5,11 @@ import {
   type PptxDocument,
   type PptxElement,
   type PptxSlide,
+  type PptxTableElement,
   type PptxTextElement,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
+import { columnsWithin, columnWidthsForWords } from './office-table'
 
 const lettersOf = ({ paragraphs }: PptxTextElement): string =>
   JSON.stringify(paragraphs.map(({ runs }) => runs.map(({ fontFamily, fontSize }) => [fontFamily, fontSize])))
@@ -54,6 +56,30 @@ export function fittingPlaces(
   })
 }
 
+/** Words may be so much narrower than they are estimated. */
+const CERTAIN = 0.95
+
+/** How wide columns are drawn, and how wide they have to be for their words. */
+function columnsOf({ colWidths, width, rows }: PptxTableElement) {
+  const total = colWidths.reduce((sum, one) => sum + one, 0) || 1
+  const needed = columnWidthsForWords(rows.map(({ cells }) => cells))
+  return colWidths.map((one, column) => ({ width: (one * width) / total, needed: needed[column] ?? 0 }))
+}
+
+/** The widths with which words stay whole as they were before, if that takes others: columns with spare room give way. */
+function columnsForWords(table: PptxTableElement, was: PptxTableElement): readonly number[] | undefined {
+  const before = columnsOf(was)
+  const columns = columnsOf(table).map((column, at) => {
+    const old = before[at] ?? column
+    const breaks = column.needed > Math.max(column.width, old.needed) && old.needed * CERTAIN <= old.width
+    return { ...column, breaks, least: breaks ? column.needed : Math.min(column.width, column.needed) }
+  })
+  if (!columns.some(({ breaks }) => breaks)) return undefined
+  const widths = columns.map(({ width, least }) => Math.max(width, least))
+  const least = columns.map((column) => column.least)
+  return columnsWithin(widths, least, table.width)
+}
+
 /**
  * What has texts fit their boxes in a font of another width as they did in theirs: those that overflow now get smaller, and
  * those that were made smaller as large again as they can be.
@@ -69,8 +95,13 @@ function fittingFonts(
   return slides.flatMap((slide): EditorAction[] => {
     const old = before.slides.find(({ id }) => id === slide.id)
     const [smaller, full]: [string[], string[]] = [[], []]
+    const tables: EditorAction[] = []
     for (const text of slide.elements) {
       const was = old?.elements.find(({ id }) => id === text.id)
+      if (text.type === 'table' && was?.type === 'table') {
+        const colWidths = columnsForWords(text, was)
+        if (colWidths) tables.push({ type: 'updateTableLayout', slideId: slide.id, elementId: text.id, colWidths })
+      }
       if (text.type !== 'text' || was?.type !== 'text' || isInheritedProjection(text)) continue
       if (text.autoFit?.type === 'shape' || fontsOf(was) === fontsOf(text)) continue
       if ((text.autoFit?.fontScale ?? 100) < 100) smaller.push(text.id)
@@ -78,6 +109,7 @@ function fittingFonts(
     }
     const [slideId, elementIds] = [slide.id, [...smaller, ...full]]
     return [
+      ...tables,
       ...(smaller.length > 0
         ? [{ type: 'updateTextBoxFormat', slideId, elementIds: smaller, autoFit: { type: 'normal' } } as const]
         : []),
