@@ -3,8 +3,8 @@ import { createSvg, nextSerial, rounded } from '../nodes'
 
 /** Sizes of line ends in widths of the line. */
 const SIZES = { sm: 2, med: 3, lg: 5 } as const
-/** Thinner lines have ends as large as one of this width. */
-const SMALLEST = 2
+/** Thinner lines have ends as large as one of two points. */
+const SMALLEST = 8 / 3
 
 interface EndShape {
   readonly d: string
