@@ -121,14 +121,22 @@ export class Calculation {
       // What was learned of cells that wait anew is no longer right.
       this.evaluation.written()
       for (const { key } of this.workbook.content.sheets) {
-        let top = 0
-        const isPaused = () =>
-          this.marks.some({ sheet: key, top, left: 0, bottom: LAST_ROW, right: LAST_COLUMN }, (row, column, mark) => {
-            if (mark !== WAITING) return false
-            top = row & ~255
-            this.stack.push({ sheet: key, row, column })
-            return !this.workOff()
-          })
+        let [top, left] = [0, 0]
+        const begin = (row: number, column: number, mark: number) => {
+          if (mark !== WAITING) return false
+          top = row & ~255
+          left = column
+          this.stack.push({ sheet: key, row, column })
+          return !this.workOff()
+        }
+        /** Goes on in the column of the last pause: whoever looked at a long row from its start would need a pause again. */
+        const isPaused = () => {
+          const [bottom, right] = [top + 255, LAST_COLUMN]
+          return (
+            this.marks.some({ sheet: key, top, left, bottom, right }, begin) ||
+            this.marks.some({ sheet: key, top: bottom + 1, left: 0, bottom: LAST_ROW, right }, begin)
+          )
+        }
         while (isPaused()) {
           do yield
           while (!this.workOff())
