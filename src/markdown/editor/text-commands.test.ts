@@ -115,6 +115,7 @@ it.each([
   ['| a |\n| - |\n# b[]\n', 'normal', '| a |\n| - |\n\nb[]\n'],
   ['# b[]\n| a |\n| - |\n', 'heading-2', '## b[]\n| a |\n| - |\n'],
   ['a\nb[]\nc', 'heading-2', 'a\n## b[]\nc'],
+  ['[a\n\n]b', 'heading-2', '[## a\n]\nb'],
 ] as const)('the caret stays at its letter, and several lines stay selected: %j as %s', (marked, style, expected) => {
   expect(run(marked, (text, range) => paragraphStyleCommand(text, range, style))).toBe(expected)
 })

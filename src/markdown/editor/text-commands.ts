@@ -515,8 +515,7 @@ export function paragraphStyleCommand(
   style: ParagraphStyle,
 ): Partial<TextCommand> {
   if (isInTable(text, selection.start) || isInFrontMatter(text, selection.start)) return {}
-  const start = lineStart(text, selection.start)
-  const end = lineEnd(text, selection.end)
+  const { start, end } = linesOf(text, selection)
   const prefix = style === 'normal' ? '' : style === 'quote' ? '> ' : `${'#'.repeat(Number(style.at(-1)))} `
   const old = text.slice(start, end)
   const closed = closedLines(text, { start, end })

@@ -1,4 +1,5 @@
 import {
+  coveredParagraphs,
   isListItem,
   locateBlock,
   type ParagraphBlock,
@@ -34,9 +35,7 @@ export interface DocumentRanges {
   blockOrder(blockId: string): number
   startOfRange(range: TextRange): WordPosition
   endOfRange(range: TextRange): WordPosition
-  /** From the first to the last; none when an end isn't there. */
-  selectedParagraphIds(range: TextRange): string[]
-  /** Where several are shown as one, their first. */
+  /** Those that the range covers; where several are shown as one, their first. */
   selectedListParagraphIds(range: TextRange): string[]
   /** The paragraphs that are shown as one with another, it included; none when it stands for itself. */
   joinedWith(blockId: string): readonly ParagraphBlock[]
@@ -73,8 +72,10 @@ export function createDocumentRanges(
   const endOfRange = ({ anchor, focus }: TextRange) => (compare(anchor, focus) <= 0 ? focus : anchor)
 
   function selectedParagraphs(range: TextRange): readonly ParagraphBlock[] {
-    const [first, last] = [blockOrder(startOfRange(range).blockId), blockOrder(endOfRange(range).blockId)]
-    return first < 0 || last < 0 ? [] : documentParagraphs().slice(first, last + 1)
+    const end = endOfRange(range)
+    const [startIndex, endIndex] = [blockOrder(startOfRange(range).blockId), blockOrder(end.blockId)]
+    if (startIndex < 0 || endIndex < 0) return []
+    return coveredParagraphs({ end, startIndex, endIndex, paragraphs: documentParagraphs() })
   }
 
   const joinedWith = (blockId: string) => {
@@ -88,7 +89,6 @@ export function createDocumentRanges(
     blockOrder,
     startOfRange,
     endOfRange,
-    selectedParagraphIds: (range) => selectedParagraphs(range).map(({ id }) => id),
     selectedListParagraphIds(range) {
       const document = current()
       const shown = document ? shownParagraphs(document, selectedParagraphs(range), revisionsView()) : []

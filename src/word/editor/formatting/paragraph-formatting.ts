@@ -1,4 +1,5 @@
 import {
+  coveredParagraphs,
   type DocxCommand,
   findTable,
   formatRuns,
@@ -46,15 +47,14 @@ export function tableSelectionParagraphs(document: WordDocument, selection: Word
   )
 }
 
-/** The paragraphs that the selection touches, in reading order. */
+/** The paragraphs that the selection covers, in reading order. */
 export function selectionParagraphs(document: WordDocument, selection: WordSelection | null): ParagraphBlock[] {
   if (!selection || selection.kind === 'object') return []
   if (selection.kind === 'table') return tableSelectionParagraphs(document, selection)
   const all = paragraphsOf(document)
   const hasBoth = [selection.anchor, selection.focus].every(({ blockId }) => all.some(({ id }) => id === blockId))
   if (!hasBoth) return all.filter(({ id }) => id === selection.anchor.blockId)
-  const { startIndex, endIndex } = orderSelection(document, selection)
-  return all.slice(startIndex, endIndex + 1)
+  return [...coveredParagraphs(orderSelection(document, selection))]
 }
 
 /** The selection's format; a caret's paragraph counts as it is shown, with the look of the one that a change joins it to. */

@@ -6,7 +6,7 @@ import type { LineHeightRule, ParagraphFormat, TextFormat } from '../records/for
 import { FONT_SLOTS, fontsByScript } from '../looks/chosen-font'
 import { mergeFormats } from '../looks/merge-formats'
 import type { TextRange, WordSelection } from '../records/position'
-import { orderSelection, paragraphSelectionSpan } from '../text/selection'
+import { coveredParagraphs, orderSelection, paragraphSelectionSpan } from '../text/selection'
 import { collectTextSpans, formatAtOffset, formatRuns, formatsInRange } from '../text/span'
 import { paragraphText } from '../text/text'
 import {
@@ -107,7 +107,7 @@ export function selectionFormat(document: WordDocument, selection: WordSelection
   }
   try {
     const ordered = orderSelection(projected, selection)
-    const covered = ordered.paragraphs.slice(ordered.startIndex, ordered.endIndex + 1)
+    const covered = coveredParagraphs(ordered)
     const runs = covered.flatMap((one, index) => {
       const { start, end } = paragraphSelectionSpan(ordered, ordered.startIndex + index)
       return formatsInRange(one, start, end).map((run) => textFormat(one, run))

@@ -29,6 +29,21 @@ export function orderSelection(document: Pick<WordDocument, 'blocks'>, { anchor,
     : { start: focus, end: anchor, startIndex: focusIndex, endIndex: anchorIndex, paragraphs }
 }
 
+/**
+ * The paragraphs that change with what is selected. Whoever selects a line by Shift+Down ends where the next one begins,
+ * which stays as it is; the document's last one, when it is empty, can't be selected otherwise.
+ */
+export function coveredParagraphs({
+  end,
+  startIndex,
+  endIndex,
+  paragraphs,
+}: Omit<OrderedSelection, 'start'>): readonly ParagraphBlock[] {
+  const isEmptyLast = endIndex === paragraphs.length - 1 && inlineLength(paragraphs[endIndex]!.children) === 0
+  const isOnlyReached = endIndex > startIndex && end.offset === 0 && !isEmptyLast
+  return paragraphs.slice(startIndex, isOnlyReached ? endIndex : endIndex + 1)
+}
+
 /** Which part of one of its paragraphs an ordered selection covers. */
 export function paragraphSelectionSpan(
   selection: OrderedSelection,
