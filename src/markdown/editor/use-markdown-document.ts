@@ -14,6 +14,8 @@ import type { MarkdownSource } from '../session/source'
 
 /** After so much quiet, outline and preview follow the text. */
 const quietTime = 200
+/** While somebody types on, they follow it this often, or a tenth of the time is spent on reading a long one. */
+const followTime = 600
 
 export interface MarkdownDocumentOptions {
   readonly readonly: boolean
@@ -24,7 +26,7 @@ export interface MarkdownDocumentOptions {
   onDamage(): void
 }
 
-/** The document of one editor: its session, what is saved of it, and its structure as of the last pause. */
+/** The document of one editor: its session, what is saved of it, and its structure as it was read last. */
 export function useMarkdownDocument(options: MarkdownDocumentOptions) {
   const session = new MarkdownEditorSession({
     readonly: options.readonly,
@@ -42,6 +44,9 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
   const reader = new StructureReader()
   let lastLoad = 0
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** When what isn't read yet was typed. */
+  let unreadSince: number | undefined
+  let readingTime = 0
 
   session.subscribe((record) => {
     const before = document.value
@@ -60,14 +65,20 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
 
   function readStructureSoon() {
     clearTimeout(timer)
-    timer = setTimeout(readStructure, quietTime)
+    const now = performance.now()
+    unreadSince ??= now
+    const latest = unreadSince + Math.max(followTime, 10 * readingTime)
+    timer = setTimeout(readStructure, Math.min(quietTime, latest - now))
   }
 
   async function readStructure() {
     clearTimeout(timer)
+    unreadSince = undefined
+    const begun = performance.now()
     const source = session.getDocument().content
     try {
       await reader.read(source, options.parserOptions(), (found) => (structure.value = { source, structure: found }))
+      readingTime = performance.now() - begun
     } catch (error) {
       options.onError(error)
     }
