@@ -255,14 +255,14 @@ export class DocxCollaboration {
           for (const change of stale) if (!canFollow(change.transaction, by)) this.lost(change, by)
         },
         onReplayed: (transaction) => this.options.onOthersChange?.(transaction),
-        onLost: (change) => this.lost(change),
+        onLost: (change) => this.gone(change),
         onSkipped: (transaction, error, isOwn) => {
           if (isOwn) this.skipped.add(transaction.id)
           // Others have changed the same list of notes or the like in the same moment. Whoever stepped does it again.
           if (isStep(transaction) && (error as Partial<WordEditorError>).details?.reason === 'historyConflict') return
           this.report(error, transaction)
         },
-        onUnfit: (change) => this.lost(change),
+        onUnfit: (change) => this.gone(change),
         onSettled: ({ transaction: { id }, typed }, _, recorded) => {
           const isUnmade = this.skipped.has(recorded.id) && isStep(recorded)
           if (isUnmade) this.unmade.push([id, collaboration.returnStep(id)])
@@ -447,12 +447,14 @@ export class DocxCollaboration {
     change.upon = document
     if (this.isWithoutSome) this.moved ??= new MovedPlaces(document, { intents: [] }, document, this.takeParaId)
     const next = isStep(transaction)
-      ? this.controller.collaboration.stepNow(transaction, ...(this.statesTakenBack(change) ?? [before, after]))
+      ? this.isVain(change)
+        ? undefined
+        : this.controller.collaboration.stepNow(transaction, ...(this.statesTakenBack(change) ?? [before, after]))
       : this.moved
         ? (this.moved.follow(transaction, before, after, document, change.writesOn) ??
           this.broughtBack(transaction, after))
         : transaction
-    if (next && isStep(transaction)) this.moved?.restored(before, after, document)
+    if (isStep(transaction)) this.moved?.restored(before, after, document)
     if (!next || next === transaction) return next
     if (change.parcel) change.isUncertain = true
     const blockIds = this.gate.widen(transaction.id, paragraphsIn(next))
@@ -475,6 +477,12 @@ export class DocxCollaboration {
     return isThere && from && to ? [from, to] : undefined
   }
 
+  /** Whether what a step takes back is on its way, but not in the document any more. */
+  private isVain({ takesBack }: Change): boolean {
+    const taken = takesBack.map((id) => this.changeOf(id))
+    return taken.every((one) => one !== undefined) && taken.some((one) => one.isGone)
+  }
+
   /** The latest step that was made with the same changes, or these themselves. */
   private takenBackBy(transactionId: string): readonly string[] {
     const changes = this.controller.collaboration.changesOfStep(transactionId)
@@ -489,6 +497,12 @@ export class DocxCollaboration {
     if (!from) return undefined
     const { tracked: _, revisionProvenance: __, ...intent } = transaction.intents[0]!
     return this.controller.collaboration.stepNow({ ...transaction, intents: [intent] }, from, after)
+  }
+
+  /** What was made after it is placed as if it had never been there. */
+  private gone(change: Change): void {
+    change.isGone = true
+    this.lost(change)
   }
 
   /** The service may have what was sent, which is known when it can be sent again. */

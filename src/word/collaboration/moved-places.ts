@@ -667,7 +667,11 @@ export class MovedPlaces {
         for (const left of transaction.intents.slice(index)) this.carryOutOld(left, madeUpon, madeTo)
         return undefined
       }
-      const moved = command === intent.command ? whole : { ...whole, command }
+      const isSameKind = command.type === intent.command.type
+      const moved =
+        command === intent.command
+          ? whole
+          : { ...whole, ...(isSameKind ? { command } : resolveWriteCapabilities<DocxCommand>(command)) }
       const written = this.carryOutOld(intent, madeUpon, madeTo)
       carryOut(this.now, moved, written)
       if (putsParagraphs(intent)) this.put = { intent: moved, upon: document, written }
@@ -896,21 +900,22 @@ export class MovedPlaces {
       const next = this.rangeNow(selection)
       return next && (next === selection ? command : ({ ...command, selection: next } as DocxCommand))
     }
-    if (command.type === 'paragraph.merge') return this.mergeNow(command, document)
+    if (command.type === 'paragraph.merge') return this.mergeNow(command, madeUpon, document)
     if (!range) return command
     const isDeletion = command.type === 'text.delete'
     const next = this.rangeNow(range) ?? (isDeletion ? this.restOf(range, madeUpon, document) : undefined)
-    if (!next) return undefined
+    if (!next) {
+      const nothing = isDeletion ? nothingNear(range.anchor, madeUpon, document) : undefined
+      return nothing && ({ ...command, range: nothing } as DocxCommand)
+    }
     if (isDeletion) {
       const old = lettersIn(this.old, range, madeUpon, document, this.whole)
       const left = lettersIn(this.now, next, document, madeUpon, this.whole)
       const isEmpty = next.anchor.blockId === next.focus.blockId && next.anchor.offset === next.focus.offset
       // The other has deleted the same.
       if (old?.length && isEmpty) return { ...command, range: next } as DocxCommand
-      if (!old || !left?.length || !left.every((letter) => old.includes(letter))) {
-        // Only the mark between two paragraphs was to go.
-        if (old?.length !== 0 || left?.length !== 0) return undefined
-      }
+      // Nothing but the marks between paragraphs may be left.
+      if (!old || !left?.every((letter) => old.includes(letter))) return undefined
     }
     if (next === range) return command
     return {
@@ -982,15 +987,19 @@ export class MovedPlaces {
   }
 
   /** The paragraph is joined to the one that stands before it by now, such as the rest of a paragraph that was split. */
-  private mergeNow(command: DocxCommand<'paragraph.merge'>, document: WordDocument): DocxCommand | undefined {
+  private mergeNow(
+    command: DocxCommand<'paragraph.merge'>,
+    madeUpon: WordDocument,
+    document: WordDocument,
+  ): DocxCommand | undefined {
     const ids = paragraphsOf(document).map(({ id }) => id)
     const place = ids.indexOf(command.secondBlockId)
     const firstBlockId = ids[place - 1]
     if (firstBlockId === command.firstBlockId) return command
+    // The other has joined them, too.
     if (place < 0) {
-      // The other has joined them, too.
-      const end = this.place({ blockId: command.firstBlockId, offset: Infinity })
-      return end && { type: 'text.delete', range: { anchor: end, focus: end } }
+      const range = nothingNear({ blockId: command.firstBlockId, offset: 0 }, madeUpon, document)
+      return range && { type: 'text.delete', range }
     }
     return firstBlockId !== undefined && this.now.has(firstBlockId) ? { ...command, firstBlockId } : undefined
   }
@@ -1052,6 +1061,12 @@ function placeNear({ blockId }: WordPosition, before: WordDocument, document: Wo
   if (previous !== undefined) return endOf(findParagraph(document, previous)!)
   const next = ids.slice(place + 1).find((id) => findParagraph(document, id))
   return next === undefined ? undefined : { blockId: next, offset: 0 }
+}
+
+/** For a change that others have made, too: it stays, and does nothing more. */
+function nothingNear(place: WordPosition, before: WordDocument, document: WordDocument): TextRange | undefined {
+  const near = placeNear(place, before, document)
+  return near && { anchor: near, focus: near }
 }
 
 function runsForward({ anchor, focus }: TextRange, document: WordDocument): boolean {

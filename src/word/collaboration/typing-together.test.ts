@@ -672,6 +672,13 @@ const removes =
     controller.execute({ type: 'text.delete', range })
   }
 
+const joins =
+  (paragraph: number): Deed =>
+  (controller) => {
+    const [first, second] = [placeIn(controller, [paragraph - 1, 0]), placeIn(controller, [paragraph, 0])]
+    controller.execute({ type: 'paragraph.merge', firstBlockId: first.blockId, secondBlockId: second.blockId })
+  }
+
 const takenBack =
   (deed: Deed): Deed =>
   (controller) => {
@@ -734,6 +741,18 @@ test.each<[string, Deed, Deed, readonly string[]]>([
     },
     ['Bus Tram ', 'am1 am2 ', 'Car '],
   ],
+  [
+    'words that were pasted behind others which went with a paragraph end where somebody else has put a line',
+    (controller) => {
+      controller.execute({ type: 'paragraph.split', at: placeIn(controller, [0, 4]) })
+      writes([1, 0], 'Tram ')(controller)
+    },
+    (controller) => {
+      removes([0, 4], [1, 4])(controller)
+      moves([1, 0], [1, 4], [0, 8])(controller)
+    },
+    ['Bus ', 'Tram ', 'am1 am2 Car ', ''],
+  ],
 ])('nothing is lost, torn or left behind of %s', async (_, theirs, mine, texts) => {
   const { service, ann, bob } = await writeTogether('Bus ', 'am1 am2 ', 'Car ')
   service.disconnect('ann')
@@ -745,6 +764,27 @@ test.each<[string, Deed, Deed, readonly string[]]>([
   for (const { controller } of [ann!, bob!]) {
     expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
   }
+})
+
+test.each<[string, Deed, Deed, readonly string[]]>([
+  ['joins the same paragraphs', joins(1), joins(1), ['Bus am1 am2 ', 'Car ']],
+  ['deletes the words before a paragraph end', removes([0, 0], [0, 4]), removes([0, 2], [1, 0]), ['am1 am2 ', 'Car ']],
+  ['deletes more of them', removes([0, 4], [2, 0]), removes([1, 4], [1, 8]), ['Bus Car ']],
+  ['has joined and deleted them', removes([0, 4], [2, 0]), joins(2), ['Bus Car ']],
+])('nobody is told that others are at work when somebody else also %s', async (_, theirs, mine, texts) => {
+  const told: unknown[] = []
+  const tell = (thing: unknown) => void told.push(thing)
+  const { service, ann, bob } = await workTogether(body('Bus ', 'am1 am2 ', 'Car '), { leases: { onRollback: tell } })
+  service.disconnect('ann')
+  mine(ann!.controller)
+  theirs(bob!.controller)
+  await service.settle(bob!)
+  service.reconnect('ann')
+  await service.settle(ann!, bob!)
+  for (const { controller } of [ann!, bob!]) {
+    expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(texts)
+  }
+  expect(told).toEqual([])
 })
 
 test.each<[string, Deed, Deed, 'undo' | 'redo', readonly string[]]>([
