@@ -303,11 +303,12 @@ function axisMarkup(
   isOnTicks = false,
 ): string {
   const { min, max, majorUnit, numberFormat, numberFormatSourceLinked, title, majorGridlines, visible } = axis
-  const { orientation = 'minMax', crosses = 'autoZero', logBase } = axis
+  const { orientation = 'minMax', crosses = 'autoZero', logBase, tickLabelPosition } = axis
   const format = attributeText(numberFormat ?? 'General')
   const isLinked = numberFormat === undefined || numberFormatSourceLinked === true
   // Below the plot, as they are drawn: beside the axis, other programs write names across the columns of negative values.
-  const labels = name === 'catAx' && crosses === 'autoZero' ? 'low' : 'nextTo'
+  const usual = name === 'catAx' && crosses === 'autoZero' ? 'low' : 'nextTo'
+  const labels = tickLabelPosition === 'none' ? 'none' : usual
   return (
     `<c:${name}>${val('axId', id)}<c:scaling>${val('logBase', logBase)}${val('orientation', orientation)}${val('max', max)}${val('min', min)}</c:scaling>` +
     `${val('delete', visible === false)}${val('axPos', position)}${majorGridlines ? GRIDLINES : ''}${title ? titleMarkup(title) : ''}` +

@@ -3,6 +3,7 @@ import { declaredPrefixes, parseXmlElement, type XmlElement } from '@/ooxml'
 import { type ChartKind, chartKind, MADE_CHART_KINDS } from '../kinds'
 import { type DrawingmlChartPatch, parseDrawingmlChart, readRenderChart } from '../model'
 import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/chart-xml'
+import type { RenderChart } from '../model/render-chart'
 import { chartCells } from './cells'
 import { changeDescribed, describedKind } from './described'
 import { ChartEdit, withExtendedFrame } from './edit-chart'
@@ -247,10 +248,15 @@ test('stock prices become columns with other series, and columns with another se
   expect(into('column', 'stock', 4)).toMatchObject({ type: 'stockChart', series: series(4) })
 })
 
-test('names stand below the plot, not across negative columns, unless their axis is at its top', () => {
-  const position = (value?: { crosses: string }) =>
-    read(newChartMarkup({ type: 'column', series: [{ values: [-3, 1] }], axes: { value } })).axes?.category
-  expect([position(), position({ crosses: 'max' })].map((axis) => axis?.tickLabelPosition)).toEqual(['low', 'nextTo'])
+test('names stand below the plot, not across negative columns, unless their axis is at its top or hides them', () => {
+  const position = (axes: RenderChart['axes'] = {}) =>
+    read(newChartMarkup({ type: 'column', series: [{ values: [-3, 1] }], axes })).axes?.category?.tickLabelPosition
+  const positions = [
+    position(),
+    position({ value: { crosses: 'max' } }),
+    position({ date: { tickLabelPosition: 'none' } }),
+  ]
+  expect(positions).toEqual(['low', 'nextTo', 'none'])
 })
 
 test('cells with dates stay numbers, and keep their format', () => {
