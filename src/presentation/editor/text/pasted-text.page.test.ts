@@ -97,6 +97,8 @@ test('lists go on where they began, equations are as large as the words beside t
     '<ol start="3"><li>a</li><li><span style="font-size:12pt">b</span><span data-vornhall-equation="x">x</span></li></ol>'
   const { listItems, marks } = readPastedHtml(html)
   expect(listItems?.map(({ start }) => start)).toEqual([3, 3])
+  const jump = readPastedHtml('<ol><li>a</li><li value="9">b</li><li>c</li></ol>')
+  expect(jump.listItems?.map(({ start }) => start)).toEqual([undefined, 9, 9])
   expect(marks).toEqual([2, 3].map((start) => ({ start, end: start + 1, fields: { fontSize: 12 } })))
 })
 

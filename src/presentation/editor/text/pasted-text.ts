@@ -186,6 +186,16 @@ const SCHEMES: Readonly<Record<string, string>> = {
 /** Of the items of a slide's list. */
 const LARGEST_NUMBER = 32_767
 
+/** From which number the items count up to this one: an item may name its own, and the next ones go on from there. */
+function firstNumberOf(item: Element): number | undefined {
+  for (let one: Element | null = item; one; one = one.previousElementSibling) {
+    const { value } = one as Partial<HTMLLIElement>
+    if (value) return value
+  }
+  const { start = 1 } = item.parentElement as Partial<HTMLOListElement>
+  return start > 1 ? start : undefined
+}
+
 /** Lists of web pages, and those that word processors write as paragraphs with the marker in the text. */
 function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined {
   const written = /\blevel(\d)/i.exec(writtenListOf(node) ?? '')
@@ -202,10 +212,10 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
   const level = (Number(node.getAttribute('aria-level')) || depth) - 1
   const { listStyleType } = (node as HTMLElement).style
   const isNumbered = node.parentElement?.localName === 'ol' || /decimal|alpha|latin|roman/.test(listStyleType)
-  const { start = 1 } = node.parentElement as Partial<HTMLOListElement>
-  const isLater = isNumbered && start > 1 && start <= LARGEST_NUMBER
+  const start = isNumbered ? firstNumberOf(node) : undefined
+  const isKnown = start !== undefined && start > 0 && start <= LARGEST_NUMBER
   const scheme = isNumbered ? SCHEMES[listOf(node).format] : undefined
-  return { level: Math.min(8, Math.max(0, level)), isNumbered, ...(isLater && { start }), ...(scheme && { scheme }) }
+  return { level: Math.min(8, Math.max(0, level)), isNumbered, ...(isKnown && { start }), ...(scheme && { scheme }) }
 }
 
 /** Longer markup takes too long to read; its plain text is taken then. The bytes of its pictures don't count. */
