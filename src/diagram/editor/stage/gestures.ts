@@ -57,7 +57,7 @@ import {
   withLaneContents,
 } from './lanes'
 import { resizedNameActions } from './lane-names'
-import { roomForMoved } from './moving-room'
+import { deepenLaneBeneath, roomForMoved } from './moving-room'
 import { scrollAlong } from './page-growth'
 import { levelLineActions } from './level-lines'
 import { rowDropActions, rowMoveActions } from './row-moves'
@@ -354,7 +354,9 @@ export function useStageGestures(
           )
           return void editor.run([...order, ...passedLines(current(), (id) => ways.get(id))])
         }
-        commit(moving(), isLive ? lastShown() : atPlace())
+        const before = current()
+        const isMoved = commit(moving(), isLive ? lastShown() : atPlace())
+        if (isMoved && chosen.length === 1) deepenLaneBeneath(editor, before, chosen[0]!.id)
       },
       click,
     })
