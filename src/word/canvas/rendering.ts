@@ -1,7 +1,7 @@
 import { onScopeDispose, type ShallowRef, watch } from 'vue'
 import { useEditorI18n } from '@/ui/base'
-import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
-import { currentFontEpoch, numberNotes, onFontsLoaded } from '@/word/layout'
+import { createBlankDocument, findTable, numberNotes, tableCellGrid, type WordSelection } from '@/word/model'
+import { currentFontEpoch, onFontsLoaded } from '@/word/layout'
 import {
   createWordRendering,
   defaultReviewDisplay,

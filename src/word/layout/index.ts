@@ -1,6 +1,6 @@
 export type * from './font-line-metrics'
 export type * from './page'
-export { bodySize } from './page'
+export { bodySize, pagesOfFootnotes } from './page'
 export type * from './piece'
 export { floatExclusion, floatStart, floatTop, HAIR, movedExclusions, textSides } from './lines/exclusions'
 export type { Exclusion } from './piece'
@@ -12,16 +12,6 @@ export { type LineRoom, lineRoom } from './blocks/paragraph-lines'
 export { isMarkGone, isParagraphHidden } from './blocks/visibility'
 export { beginsLine } from './lines/tab-measure'
 export { autoHyphenationText } from './measure/hyphenation'
-export {
-  type NoteKind,
-  type NoteLabels,
-  noteReferencesOf,
-  noteSettings,
-  numberNotes,
-  numbersFootnotesByPage,
-  pagesOfFootnotes,
-  seenNoteReferences,
-} from './notes/note-numbers'
 export {
   noteBlocksOf,
   noteParagraphs,

@@ -115,3 +115,13 @@ export interface LayoutPage {
   readonly sourceStartIndex: number
   readonly sourceEndIndex: number
 }
+
+/** The page of each footnote, where its reference stands. */
+export const pagesOfFootnotes = (
+  pages: readonly Pick<LayoutPage, 'index' | 'footnotes'>[],
+): ReadonlyMap<string, number> =>
+  new Map(
+    pages.flatMap(({ index, footnotes = [] }) =>
+      footnotes.flatMap(({ noteId, first }) => (first ? [[noteId, index] as const] : [])),
+    ),
+  )

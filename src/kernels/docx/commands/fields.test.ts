@@ -74,6 +74,15 @@ describe('fields', () => {
     expect(texts(kernel)[0]).toBe('One1')
   })
 
+  test('a reference to an endnote says the mark that it has', () => {
+    const kernel = openDocument(body('One', 'See '))
+    run(kernel, { type: 'endnote.add', at: at(kernel, 0, 3), text: 'Note' })
+    const [{ id: targetId }] = kernel.document.endnotes as [{ id: string }]
+    const reference = { targetType: 'endnote', targetId, insertAs: 'noteNumber' } as const
+    run(kernel, { type: 'reference.insert', at: at(kernel, 1, 4), ...reference })
+    expect(texts(kernel)[1]).toBe('See i')
+  })
+
   test('the other captions follow one that begins with its chapter, with the text that names them', () => {
     const heading = '<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr><w:r><w:t>Head</w:t></w:r></w:p>'
     const level =

@@ -154,7 +154,7 @@ test('documents leave as pages, texts and Markdown', () => {
     const { bytes } = kernel.operations.export!({ format }) as { bytes: number[] }
     return new TextDecoder().decode(Uint8Array.from(bytes))
   }
-  expect(written('text')).toBe('A < b\n1)\titem\n2)\titem\n\n[1] Note\n')
+  expect(written('text')).toBe('A[1] < b\n1)\titem\n2)\titem\n\n[1] Note\n')
   expect(written('markdown')).toBe('A[^1] \\< b\n\n1. item\n2. item\n\n[^1]: Note\n')
   expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
 })
@@ -222,6 +222,40 @@ test('bullets right below a numbered list are a list of their own on a page', ()
     .match(/<\/?(?:ol|ul|li)\b/g)!
     .join('')
   expect(tags).toBe('<ol<li<ol<li</li</ol</li</ol<ul<li<ul<li</li</ul<ol<li</li</ol</li</ul')
+})
+
+test('a text has the equations of the document, the marks of its notes, and its columns below each other', () => {
+  const cell = (text: string, more = '') => `<w:tc><w:tcPr>${more}</w:tcPr>${p(text)}</w:tc>`
+  const p = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const rows = [cell('a', '<w:vMerge w:val="restart"/>') + cell('b'), cell('', '<w:vMerge/>') + cell('c')]
+  const equation =
+    '<m:oMath><m:f><m:num><m:r><m:t>a</m:t></m:r></m:num><m:den><m:r><m:t>b</m:t></m:r></m:den></m:f></m:oMath>'
+  const kernel = openDocument(
+    `<w:p>${equation}</w:p><w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl><w:p/>`,
+  )
+  run(kernel, { type: 'endnote.add', at: { blockId: ids(kernel)[0]!, offset: 1 }, text: 'Note' })
+  expect(documentAsText(kernel.document)).toBe('a/b[i]\na\tb\n\tc\n\n\n[i] Note\n')
+})
+
+test('on a page, numbers of headings look like these, and text runs around the same pictures', () => {
+  const { document } = openDocument({
+    body: '<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr><w:r><w:t>Head</w:t></w:r></w:p>',
+    styles:
+      '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>',
+    numbering:
+      '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="Part %1"/></w:lvl></w:abstractNum>' +
+      '<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
+  })
+  expect(documentAsHtml(document)).toMatch(/<body><h1[^>]*>Part 1 Head<\/h1>/)
+  const picture = {
+    id: 'p',
+    type: 'inlinePicture' as const,
+    src: 'data:image/png;base64,AA==',
+    wrap: 'square' as const,
+    horizontalPosition: { align: 'right' },
+  }
+  const blocks = [{ ...createParagraph('a'), children: [picture] }]
+  expect(documentAsHtml({ ...document, blocks })).toContain('style="float:right;clear:right;')
 })
 
 test('hidden text stays out of a plain text, as out of the pages', () => {

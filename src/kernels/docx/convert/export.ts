@@ -1,5 +1,6 @@
 import { escapeHtml } from '@/ooxml'
-import { renderMathAstMathMl } from '@/text/equations'
+import { mathWrittenLine, renderMathAstMathMl } from '@/text/equations'
+import { sharedFontFamily } from '@/text/fonts'
 import {
   cellLines,
   cellStyled,
@@ -7,7 +8,9 @@ import {
   colorCss,
   colorsOn,
   contrastingTextColor,
-  countNotes,
+  createParagraph,
+  type DrawingNode,
+  noteNumbers,
   formSignText,
   headingLevelOf,
   type InlineNode,
@@ -18,6 +21,7 @@ import {
   type ParagraphFormat,
   paragraphText,
   type PictureNode,
+  projectDocumentTableStyles,
   resolveParagraphFormats,
   resolveRunTextFormat,
   resolveTableStyle,
@@ -26,6 +30,7 @@ import {
   seenPicture,
   type TableBlock,
   tableCellGrid,
+  tableText,
   type TextFormat,
   textGround,
   walkInlineNodes,
@@ -40,8 +45,22 @@ import { blocksInDrawings } from './drawing-text'
 
 // Plain text
 
+/** What stands in a line of letters for something that is none. */
+function lettersFor(node: InlineNode, numberOf: NoteNumberOf): string | undefined {
+  if (isFormSign(node)) return formSignText(node)
+  if (node.type === 'math') return node.ast ? mathWrittenLine(node.ast) : node.textFallback
+  const isFootnote = node.type === 'footnoteReference'
+  if (!isFootnote && node.type !== 'endnoteReference') return undefined
+  const number = isFootnote ? numberOf('footnote', node.footnoteId) : numberOf('endnote', node.endnoteId)
+  return number && `[${number}]`
+}
+
 /** The paragraph as its page shows it; nothing where all of its text is hidden. */
-function shownParagraph(styles: WordDocument['styles'], block: ParagraphBlock): ParagraphBlock | undefined {
+function shownParagraph(
+  styles: WordDocument['styles'],
+  block: ParagraphBlock,
+  numberOf: NoteNumberOf,
+): ParagraphBlock | undefined {
   const { textFormat } = resolveParagraphFormats(styles, block)
   let isHidden = false
   const shown = (nodes: readonly InlineNode[]): InlineNode[] =>
@@ -50,17 +69,18 @@ function shownParagraph(styles: WordDocument['styles'], block: ParagraphBlock): 
         isHidden = true
         return []
       }
-      if (isFormSign(node)) return [{ id: node.id, type: 'text', text: formSignText(node), format: {} }]
+      const letters = lettersFor(node, numberOf)
+      if (letters !== undefined) return [{ id: node.id, type: 'text', text: letters, format: {} }]
       return 'children' in node ? [{ ...node, children: shown(node.children) } as InlineNode] : [node]
     })
   const paragraph = { ...block, children: shown(block.children) }
   return isHidden && !paragraphText(paragraph) ? undefined : paragraph
 }
 
-function textLines(styles: WordDocument['styles'], block: WordBlock): string[] {
-  const linesOf = (inner: WordBlock) => textLines(styles, inner)
+function textLines(styles: WordDocument['styles'], block: WordBlock, numberOf: NoteNumberOf): string[] {
+  const linesOf = (inner: WordBlock) => textLines(styles, inner, numberOf)
   if (block.type === 'paragraph') {
-    const shown = shownParagraph(styles, block)
+    const shown = shownParagraph(styles, block, numberOf)
     if (!shown) return []
     // Symbol fonts have their bullets among characters that no other font shows.
     const marker = block.numbering?.marker.replace(/[\uE000-\uF8FF]/g, '•')
@@ -69,17 +89,17 @@ function textLines(styles: WordDocument['styles'], block: WordBlock): string[] {
       .filter((line) => line.trim() !== '')
     return [marker ? `${marker}\t${paragraphText(shown)}` : paragraphText(shown), ...drawn]
   }
-  if (block.type === 'table') {
-    return block.rows.map((row) => row.cells.map((cell) => cell.blocks.flatMap(linesOf).join(' ')).join('\t'))
-  }
+  if (block.type === 'table') return [tableText(block, (blocks) => blocks.flatMap(linesOf).join(' '))]
   return block.type === 'opaque' && block.textFallback ? [block.textFallback] : []
 }
 
 export function documentAsText(document: WordDocument): string {
-  const numberOf = countNotes(document)
-  const notes = notesInOrder(document).map(({ kind, note }) => `[${numberOf(kind, note.id) ?? ''}] ${note.text}`)
+  const numberOf = noteNumbers(document)
+  const notes = notesInOrder(document).map(
+    ({ kind, note }) => `[${numberOf(kind, note.id) ?? note.customMark ?? ''}] ${note.text}`,
+  )
   const lines = document.blocks
-    .flatMap((block) => textLines(document.styles, block))
+    .flatMap((block) => textLines(document.styles, block, numberOf))
     .map((line) => line.replaceAll('\uFFFC', ''))
   return [...lines, ...(notes.length > 0 ? ['', ...notes] : []), ''].join('\n')
 }
@@ -90,7 +110,7 @@ interface ReferredNote {
 }
 
 /** Notes as the text refers to them. */
-function notesInOrder({ blocks, footnotes, endnotes }: WordDocument): ReferredNote[] {
+export function notesInOrder({ blocks, footnotes, endnotes }: WordDocument): ReferredNote[] {
   const found = new Map<string, ReferredNote>()
   walkInlineNodes(blocks, (node) => {
     const isFootnote = node.type === 'footnoteReference'
@@ -122,7 +142,7 @@ function textStyle(format: TextFormat): Declarations {
     ...(format.strikethrough || format.doubleStrikethrough ? ['line-through'] : []),
   ]
   return {
-    'font-family': format.fontFamily && `'${format.fontFamily.replaceAll("'", '')}'`,
+    'font-family': format.fontFamily && sharedFontFamily(format.fontFamily),
     'font-size': pt(format.fontSizePt),
     'font-weight': format.bold ? 700 : format.bold === false && 400,
     'font-style': format.italic ? 'italic' : format.italic === false && 'normal',
@@ -170,7 +190,7 @@ class PageWriter {
       while (open.length > depth) out += `</li></${open.pop()}>`
     }
     for (const block of blocks) {
-      const { numbering } = block.type === 'paragraph' ? block : {}
+      const numbering = block.type === 'paragraph' ? this.itemOf(block) : undefined
       if (block.type !== 'paragraph' || !numbering) {
         close(0)
         out += this.block(block)
@@ -203,15 +223,22 @@ class PageWriter {
     return block.altChunk?.html ?? `<p>${escapeHtml(block.textFallback)}</p>`
   }
 
+  /** The number of a heading is a part of it. */
+  private itemOf(block: ParagraphBlock): ParagraphBlock['numbering'] {
+    const { numbering } = block
+    return numbering?.format === 'bullet' || headingLevelOf(this.document, block) === undefined ? numbering : undefined
+  }
+
   private paragraph(block: ParagraphBlock): string {
     const { styles } = this.document
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, block)
     const level = headingLevelOf(this.document, block)
-    const isItem = block.numbering !== undefined
+    const isItem = this.itemOf(block) !== undefined
     const tag = level !== undefined && level <= 6 ? `h${level}` : 'p'
     const around = textStyle(textFormat)
     const style = declare({ ...paragraphStyle(paragraphFormat, isItem), ...around })
-    const content = this.nodes(block.children, textFormat, around)
+    const number = !isItem && block.numbering?.marker ? `${escapeHtml(block.numbering.marker)} ` : ''
+    const content = number + this.nodes(block.children, textFormat, around)
     return `<${tag} style="${escapeHtml(style)}">${content || '<br>'}</${tag}>`
   }
 
@@ -258,7 +285,9 @@ class PageWriter {
         // For whoever can draw it.
         const isDrawn = node.advancedObject !== undefined || node.elements.length > 1
         const id = isDrawn ? ` data-figure="${escapeHtml(node.id)}"` : ''
-        return `<span role="figure"${id}${node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''}>${content}</span>`
+        const label = node.altText ? ` aria-label="${escapeHtml(node.altText)}"` : ''
+        const place = declare(besideText(node))
+        return `<span role="figure"${id}${label}${place && ` style="${place};width:${node.widthPx ?? 0}px"`}>${content}</span>`
       }
       case 'inlineShape':
         return escapeHtml(node.text ?? '')
@@ -318,6 +347,16 @@ class PageWriter {
   }
 }
 
+/** Where text runs around an object. A caption stands below its picture. */
+function besideText({ wrap, horizontalPosition, widthPx = 0 }: PictureNode | DrawingNode): Declarations {
+  if (wrap !== 'square' && wrap !== 'tight' && wrap !== 'through') return {}
+  const { align, offsetPx = 0 } = horizontalPosition ?? {}
+  if (align === 'center') return {}
+  const side = (align ? align === 'right' : offsetPx + widthPx / 2 > HALF_LINE_PX) ? 'right' : 'left'
+  return { float: side, clear: side, margin: side === 'right' ? '0 0 0 1em' : '0 1em 0 0' }
+}
+const HALF_LINE_PX = 312
+
 function picture(node: PictureNode): string {
   const { altText = '' } = node
   const { src, widthPx, heightPx } = seenPicture(node)
@@ -326,7 +365,8 @@ function picture(node: PictureNode): string {
   if (/^data:(?!image\/)/i.test(src)) {
     return `<span role="figure" data-figure="${escapeHtml(node.id)}">${escapeHtml(altText)}</span>`
   }
-  const style = declare({ width: widthPx && `${widthPx}px`, height: heightPx && `${heightPx}px` })
+  const size = { width: widthPx && `${widthPx}px`, height: heightPx && `${heightPx}px` }
+  const style = declare({ ...size, ...besideText(node) })
   return `<img src="${escapeHtml(src)}" alt="${escapeHtml(altText)}"${style ? ` style="${style}"` : ''}>`
 }
 
@@ -334,11 +374,11 @@ const RULES =
   'body{max-width:50em;margin:2em auto;padding:0 1em}table{border-collapse:collapse;margin:.5em 0}' +
   'table[dir=rtl]{margin-left:auto}' +
   'td,th{padding:0 5.4pt;text-align:start}th,h1,h2,h3,h4,h5,h6{font-weight:normal}img{max-width:100%}' +
-  'ul,ol{margin:0}aside{border-top:1px solid #999;margin-top:2em;font-size:.85em}'
+  'ul,ol{margin:0}aside{clear:both;border-top:1px solid #999;margin-top:2em;font-size:.85em}'
 
 /** One page that needs nothing else. */
 export function documentAsHtml(document: WordDocument): string {
-  const numberOf = countNotes(document)
+  const numberOf = noteNumbers(document)
   const writer = new PageWriter(document, numberOf)
   const notes = notesInOrder(document).map(({ kind, note }) => {
     const number = numberOf(kind, note.id) ?? '*'
@@ -347,10 +387,12 @@ export function documentAsHtml(document: WordDocument): string {
   const { Title } = document.documentProperties ?? {}
   const title = typeof Title === 'string' && Title ? Title : (document.metadata.documentName ?? '')
   const language = document.metadata.language
+  const { fontFamily } = resolveParagraphFormats(document.styles, createParagraph('')).textFormat
+  const look = escapeHtml(declare({ 'font-family': fontFamily && sharedFontFamily(fontFamily) }))
   return (
     `<!DOCTYPE html>\n<html${language ? ` lang="${escapeHtml(language)}"` : ''}><head><meta charset="utf-8">` +
     `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>` +
-    `<style>${RULES}</style></head><body>${writer.blocks(document.blocks)}` +
+    `<style>${RULES}</style></head><body${look && ` style="${look}"`}>${writer.blocks(projectDocumentTableStyles(document).blocks)}` +
     `${notes.length > 0 ? `<aside>${notes.join('')}</aside>` : ''}</body></html>\n`
   )
 }

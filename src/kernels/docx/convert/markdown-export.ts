@@ -2,19 +2,18 @@ import { serializeMathLinear } from '@/text/equations'
 import {
   blocksToMarkdown,
   childrenOf,
-  countNotes,
   escapeMarkdown,
   headingLevelOf,
   type InlineNode,
   inlinesToMarkdown,
   isDeletion,
   linkTargetOf,
-  type NoteNumberOf,
   type ParagraphBlock,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
 import { blocksInDrawings } from './drawing-text'
+import { notesInOrder } from './export'
 
 /** Texts of one kind in a row are marked together: Markdown has no way to end and begin emphasis between two letters. */
 function joined(nodes: readonly InlineNode[]): InlineNode[] {
@@ -31,10 +30,15 @@ function joined(nodes: readonly InlineNode[]): InlineNode[] {
 }
 
 class MarkdownWriter {
-  constructor(
-    private readonly document: WordDocument,
-    private readonly numberOf: NoteNumberOf,
-  ) {}
+  /** Numbers on pages may begin anew, and some notes have none: here each note has a name of its own. */
+  private readonly noteNames: ReadonlyMap<string, string>
+
+  constructor(private readonly document: WordDocument) {
+    const counts = { footnote: 0, endnote: 0 }
+    this.noteNames = new Map(
+      notesInOrder(document).map(({ kind, note }) => [note.id, `^${kind === 'endnote' ? 'e' : ''}${++counts[kind]}`]),
+    )
+  }
 
   private inlines(nodes: readonly InlineNode[]): string {
     return joined(nodes)
@@ -44,8 +48,8 @@ class MarkdownWriter {
           const tex = node.ast && serializeMathLinear(node.ast, 'latex')
           return tex === undefined ? escapeMarkdown(node.textFallback) : node.display ? `$$${tex}$$` : `$${tex}$`
         }
-        if (node.type === 'footnoteReference') return `[^${this.numberOf('footnote', node.footnoteId)}]`
-        if (node.type === 'endnoteReference') return `[^e${this.numberOf('endnote', node.endnoteId)}]`
+        if (node.type === 'footnoteReference') return `[${this.noteNames.get(node.footnoteId)}]`
+        if (node.type === 'endnoteReference') return `[${this.noteNames.get(node.endnoteId)}]`
         if (node.type === 'hyperlink' || linkTargetOf(node)) {
           return inlinesToMarkdown([{ ...node, children: joined(childrenOf(node) ?? []) } as InlineNode])
         }
@@ -92,19 +96,14 @@ class MarkdownWriter {
   }
 
   notes(): string {
-    const write = (kind: 'footnote' | 'endnote', prefix: string) =>
-      this.document[`${kind}s`].flatMap((note) => {
-        const number = this.numberOf(kind, note.id)
-        return number === undefined
-          ? []
-          : [`\n\n[^${prefix}${number}]: ${escapeMarkdown(note.text).replaceAll('\n', ' ')}`]
-      })
-    return [...write('footnote', ''), ...write('endnote', 'e')].join('')
+    return notesInOrder(this.document)
+      .map(({ note }) => `\n\n[${this.noteNames.get(note.id)}]: ${escapeMarkdown(note.text).replaceAll('\n', ' ')}`)
+      .join('')
   }
 }
 
 /** The text with its headings, lists, tables, links, equations and notes. */
 export function documentAsMarkdown(document: WordDocument): string {
-  const writer = new MarkdownWriter(document, countNotes(document))
+  const writer = new MarkdownWriter(document)
   return `${writer.blocks(document.blocks)}${writer.notes()}\n`
 }

@@ -6,10 +6,14 @@ import {
   collectReferenceTargets,
   type CommentReply,
   type ContentControl,
-  fieldTypeOf,
+  documentFieldIssues,
+  documentOutline,
   type FieldNode,
+  fieldTypeOf,
   inlinePlainText,
   inlineText,
+  noteSettings,
+  numberNotes,
   paragraphsOf,
   parseFieldInstruction,
   REFERENCE_FIELD_TYPES,
@@ -17,14 +21,11 @@ import {
   selectionSnapshot,
   styleKind,
   summarizeDocumentCitations,
-  type WordComment,
-  type WordDocument,
   walkBlocks,
   walkInlineNodes,
-  documentFieldIssues,
-  documentOutline,
+  type WordComment,
+  type WordDocument,
 } from '@/word/model'
-import { noteSettings, numberNotes } from '../../layout'
 import type { WordEditorController } from '../../session'
 import { openFormat } from './blocks'
 import { drawingReadModel } from './drawing-record'

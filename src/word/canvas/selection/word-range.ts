@@ -1,6 +1,12 @@
 import { unspacedWordAt, wholeWordAt } from '@/text/scripts'
-import { noteReferencesOf } from '@/word/layout'
-import { inlineOffsetOf, isUnderlined, type ParagraphBlock, paragraphText, writtenAround } from '@/word/model'
+import {
+  inlineOffsetOf,
+  isUnderlined,
+  noteReferencesOf,
+  type ParagraphBlock,
+  paragraphText,
+  writtenAround,
+} from '@/word/model'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 
 type Kind = 'word' | 'space' | 'punctuation'

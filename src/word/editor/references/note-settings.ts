@@ -1,12 +1,13 @@
 import type { TextIn } from '@/ui/base'
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
-import { type NoteKind, noteSettings } from '@/word/layout'
 import {
   type DocxCommand,
   formatListNumber,
   inlineOffsetOf,
   NOTE_NUMBER_FORMATS,
+  type NoteKind,
   type NoteSettings,
+  noteSettings,
   paragraphsOf,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'

@@ -3,6 +3,7 @@ import {
   fieldOfRun,
   type InlineNode,
   linePropertiesOf,
+  type NoteKind,
   type NoteSeparator,
   type NoteSeparators,
   type ParagraphBlock,
@@ -13,7 +14,6 @@ import {
   type WordNote,
   type WordSettings,
 } from '@/word/model'
-import type { NoteKind } from './note-numbers'
 
 const noteBlocks = new WeakMap<WordNote, readonly ParagraphBlock[]>()
 

@@ -7,6 +7,7 @@ import {
   type ParagraphBlock,
   resolveParagraphFormats,
   type SectionType,
+  seenNoteReferences,
   type TableBlock,
   type WordBlock,
   type WordDocument,
@@ -42,7 +43,6 @@ import {
 } from '../lines/exclusions'
 import type { LineHeight } from '../lines/line-heights'
 import { type FootnoteArea, FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
-import { seenNoteReferences } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
 import type { Exclusion, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'

@@ -1,9 +1,15 @@
-import type { WordBlock, WordDocument, WordSection, WordSettings } from '@/word/model'
+import {
+  numberNotes,
+  numbersFootnotesByPage,
+  type WordBlock,
+  type WordDocument,
+  type WordSection,
+  type WordSettings,
+} from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
 import { drawnSettings } from '../drawn-settings'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { withFontScale } from '../measure/run-measurer'
-import { numberNotes, numbersFootnotesByPage } from '../notes/note-numbers'
 import type { LayoutPage, PaginationOptions } from '../page'
 import { withFontLineMetrics, withHiddenText } from '../rules/line-metrics'
 import { withLayoutSettings } from '../settings'

@@ -276,12 +276,15 @@ export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragme
 }
 
 /** The columns stay below each other where a cell goes over several rows. */
-function tableText(table: TableBlock): string {
+export function tableText(
+  table: TableBlock,
+  textOf: (blocks: readonly WordBlock[]) => string = (blocks) => blocks.map(blockPlainText).join('\n'),
+): string {
   const rows = table.rows.map((): string[] => [])
   for (const { cell, rowIndex, columnStart } of tableCellGrid(table)) {
     const row = rows[rowIndex]!
     while (row.length < columnStart) row.push('')
-    row.push(cell.blocks.map(blockPlainText).join('\n'))
+    row.push(textOf(cell.blocks))
   }
   return rows.map((row) => row.join('\t')).join('\n')
 }

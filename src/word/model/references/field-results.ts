@@ -15,7 +15,7 @@ import { OBJECT_CHARACTER, paragraphText } from '../text/text'
 import { paragraphsOf, walkInlineNodes } from '../text/walk'
 import { bookmarkTexts, sideBookmarkTexts, walkDocumentBookmarks } from './bookmark'
 import { withBoxedCaptions } from './boxed-captions'
-import { countNotes } from './reference-target'
+import { noteNumbers } from './note-numbers'
 import { TableFormulas } from './table-formulas'
 
 export interface FieldResult {
@@ -75,7 +75,7 @@ export class FieldResults {
     this.document = document
     const texts = [...sideBookmarkTexts(document), ...bookmarkTexts(document)]
     this.texts = new Map(texts.map(([name, text]) => [name.toLowerCase(), text]))
-    const numberOf = countNotes(document)
+    const numberOf = noteNumbers(document)
     const counters = new Map<string, { value: number; heading: number }>()
     let order = 0
     for (const paragraph of paragraphsOf(document)) {

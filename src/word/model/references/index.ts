@@ -15,6 +15,7 @@ export { captionParts, type CaptionParts, type OffsetRange } from './caption'
 export { type CutLines, cutLinesOf, withLinesBack } from './cut-lines'
 export { type FieldResult, FieldResults, numberAlone } from './field-results'
 export { linkAt, type LinkHere } from './link'
+export * from './note-numbers'
 export * from './reference-code'
 export * from './reference-target'
 export {

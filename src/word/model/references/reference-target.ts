@@ -9,6 +9,7 @@ import { findParagraph, paragraphsOf, walkInlineNodes } from '../text/walk'
 import { bookmarkOffsets, bookmarkTexts, collapseSpace, REFERENCE_FIELD_TYPES, walkDocumentBookmarks } from './bookmark'
 import { withBoxedCaptions } from './boxed-captions'
 import { captionParts } from './caption'
+import { noteNumbers, type NoteNumberOf } from './note-numbers'
 
 type TargetType = ReferenceOptions['targetType']
 type InsertionForm = ReferenceOptions['insertAs']
@@ -41,13 +42,10 @@ const target = (
   more?: Partial<ReferenceTarget>,
 ): ReferenceTarget => ({ id: `${type}:${targetId}`, type, targetId, targetType: type, label, blockId, ...more })
 
-/** How notes are numbered where they are shown; layout gives it. */
-export type NoteNumberOf = (kind: 'footnote' | 'endnote', noteId: string) => string | undefined
-
 /** Bookmarks, then headings, numbered paragraphs and captions, then notes, each in reading order. */
 export function collectReferenceTargets(
   given: WordDocument,
-  noteNumberOf: NoteNumberOf = countNotes(given),
+  noteNumberOf: NoteNumberOf = noteNumbers(given),
 ): ReferenceTarget[] {
   const document = withBoxedCaptions(given)
   return [...bookmarkTargets(document), ...paragraphTargets(document), ...noteTargets(document, noteNumberOf)]
@@ -98,18 +96,6 @@ function referenceHeadingLevel(document: WordDocument, paragraph: ParagraphBlock
   const style = resolveStyle(document.styles, styleId)
   const outline = outlineLevelOf(paragraph) ?? (style && outlineLevelOf(style))
   return outline !== undefined && outline >= 0 && outline <= 8 ? outline + 1 : undefined
-}
-
-/** Numbers from 1 in reading order, for callers without layout. */
-export function countNotes(document: WordDocument): NoteNumberOf {
-  const numbers = { footnote: new Map<string, number>(), endnote: new Map<string, number>() }
-  walkInlineNodes(document.blocks, (node) => {
-    const note = noteOf(node)
-    if (!note || note.isCustom) return
-    const known = numbers[note.kind]
-    if (!known.has(note.noteId)) known.set(note.noteId, known.size + 1)
-  })
-  return (kind, noteId) => numbers[kind].get(noteId)?.toString()
 }
 
 function noteOf(

@@ -1,15 +1,9 @@
-import {
-  childrenOf,
-  formatListNumber,
-  type InlineNode,
-  type NoteSettings,
-  revisionChildrenForView,
-  type WordBlock,
-  type WordDocument,
-  type WordSection,
-} from '@/word/model'
-
-import type { LayoutPage } from '../page'
+import type { WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import { childrenOf, type InlineNode } from '../records/inline'
+import type { NoteSettings, WordSection } from '../records/section'
+import { revisionChildrenForView } from '../review/review-view'
+import { formatListNumber } from '@/text/numerals'
 
 export type NoteKind = 'footnote' | 'endnote'
 
@@ -84,16 +78,6 @@ export function seenNoteReferences(block: WordBlock, view: string): readonly Ref
 export const numbersFootnotesByPage = ({ settings, sections }: WordDocument): boolean =>
   [settings, ...sections].some((one) => one?.footnoteSettings?.numberingRestart === 'eachPage')
 
-/** The page of each footnote, where its reference stands. */
-export const pagesOfFootnotes = (
-  pages: readonly Pick<LayoutPage, 'index' | 'footnotes'>[],
-): ReadonlyMap<string, number> =>
-  new Map(
-    pages.flatMap(({ index, footnotes = [] }) =>
-      footnotes.flatMap(({ noteId, first }) => (first ? [[noteId, index] as const] : [])),
-    ),
-  )
-
 export type NoteLabels = Readonly<Record<NoteKind, ReadonlyMap<string, string>>>
 
 interface Counter {
@@ -145,4 +129,12 @@ export function numberNotes(document: WordDocument, pageOf?: (footnoteId: string
     }
   }
   return labels
+}
+
+export type NoteNumberOf = (kind: NoteKind, noteId: string) => string | undefined
+
+/** What stands for each note in the text; nothing for those with a mark of their own. */
+export function noteNumbers(document: WordDocument): NoteNumberOf {
+  const labels = numberNotes(document)
+  return (kind, noteId) => labels[kind].get(noteId) || undefined
 }
