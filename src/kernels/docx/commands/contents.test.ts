@@ -171,6 +171,8 @@ test('an index sorts its entries, and keeps known pages in an update', () => {
   run(kernel, { type: 'index.insert', afterBlockId: ids(kernel)[0]!, includeHeadings: true, entryPageSeparator: ' ' })
   const again = reopened(kernel)
   expect(texts(again).slice(1, 5)).toEqual(['A', 'Apple 1', 'P', 'pear 1'])
+  const keeps = (again.document.blocks as ParagraphBlock[]).map(({ format }) => format.keepWithNext ?? false)
+  expect(keeps.slice(1, 5)).toEqual([true, false, true, false])
   const [list] = collectGeneratedLists(again.document)
   expect(list).toMatchObject({ kind: 'index', blockIds: ids(again).slice(1, 5) })
   run(again, [

@@ -82,11 +82,12 @@ function makeEntries(
   const options = parseIndexInstruction(instruction)!
   const { runIn, entryPageSeparator, crossReferenceSeparator } = options
   const rows = buildIndexEntries(occurrences(edit, options, resolved), options)
-  const paragraph = (children: readonly InlineNode[], styleId: string): ParagraphBlock => ({
+  const paragraph = (children: readonly InlineNode[], styleId: string, isLetter = false): ParagraphBlock => ({
     id: edit.ids.paragraph(),
     type: 'paragraph',
     styleId,
-    format: layout,
+    // A letter never stands at the end of a column, away from its entries.
+    format: isLetter ? { ...layout, keepWithNext: true } : layout,
     children,
   })
   if (rows.length === 0) return [paragraph(edit.textNodes(NOTHING_FOUND, {}), styleNamed(edit, 'index 1', {}))]
@@ -110,7 +111,7 @@ function makeEntries(
     if (goesOn) {
       const children = [...before.children, ...edit.textNodes(hasSubentry ? '; ' : ': ', {}), ...textOf(row, styleId)]
       entries.splice(-1, 1, { ...before, children })
-    } else entries.push(paragraph(textOf(row, styleId), styleId))
+    } else entries.push(paragraph(textOf(row, styleId), styleId, row.heading))
     hasSubentry = Boolean(goesOn)
   }
   return entries
