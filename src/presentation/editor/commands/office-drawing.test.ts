@@ -203,6 +203,26 @@ test('the boxes of a table have the lines between its rows, not the one around i
   expect(elements.slice(1).map(({ stroke }) => stroke)).toEqual(['#FFFFFF', '#FFFFFF'])
 })
 
+test('entries of a contents list stay in one line each, though others know no tab stops', () => {
+  const tabStops = [
+    { position: 20, align: 'r' },
+    { position: 90, align: 'r' },
+  ]
+  const entry = {
+    runs: [
+      { text: '\tFW', fontSize: 9 },
+      { text: '\tForeword\t2', fontSize: 9 },
+    ],
+    tabStops,
+  }
+  const rows = [{ height: 10, cells: [{ text: [entry] }] }]
+  const table = { ...box, id: 't', type: 'table', rows, colWidths: [100] }
+  const text = { ...box, id: '2', type: 'text', paragraphs: [entry] }
+  const { elements } = officeDrawingOf([text, table] as never, size)!
+  expect(elements.map((one) => one.text)).toEqual(['FW Foreword 2', 'FW Foreword 2'])
+  expect(elements[1]!.height).toBeLessThan(2 * 9 * 1.2 * (4 / 3))
+})
+
 test('lists keep their marks and each run its look, and no text is hidden by a low box or row', () => {
   const paragraph = (text: string, more = {}) => ({ runs: [{ text, fontSize: 20 }], bullet: true, ...more })
   const numbered = { autoNumber: 'arabicPeriod' }

@@ -148,6 +148,21 @@ function gapFormat(paragraphs: readonly PptxParagraph[], index: number, scale: n
   return Math.abs(fontSizePt - usual) < usual / 10 ? undefined : { fontSizePt }
 }
 
+/**
+ * Other editors know no tab stops. Where words end at one or have their middle there, as in a table of contents, a blank
+ * keeps them in their line.
+ */
+function withBlanksForTabs(paragraph: PptxParagraph): PptxParagraph {
+  if (!paragraph.tabStops?.some(({ align = 'l' }) => align !== 'l')) return paragraph
+  let isBegun = false
+  const runs = paragraph.runs.map((run) => {
+    const text = (isBegun ? run.text : run.text.replace(/^\t+/, '')).replaceAll('\t', ' ')
+    isBegun ||= text !== ''
+    return { ...run, text }
+  })
+  return { ...paragraph, runs }
+}
+
 function textOf({
   paragraphs: given,
   verticalAlign,
@@ -156,7 +171,7 @@ function textOf({
   const scale = fontScaleOf(fit)
   const shrunk = (run: PptxRun): PptxRun =>
     scale === 1 || !run.fontSize ? run : { ...run, fontSize: Math.round(run.fontSize * scale * 2) / 2 }
-  const paragraphs = given.map((paragraph) => ({ ...paragraph, runs: paragraph.runs.map(shrunk) }))
+  const paragraphs = given.map(withBlanksForTabs).map((one) => ({ ...one, runs: one.runs.map(shrunk) }))
   const [first] = paragraphs
   const markers = markersOf(paragraphs)
   const gaps = paragraphs.map((_, index) => gapFormat(paragraphs, index, scale))
@@ -423,8 +438,12 @@ export const drawnRowHeights = ({ rows, colWidths }: Pick<PptxTableElement, 'row
 
 /** One box for each cell that isn't covered. */
 function tableBoxes(table: PptxTableElement): DrawingElement[] {
-  const { id, x, y, rows, colWidths, rightToLeft } = table
-  const heights = drawnRowHeights(table)
+  const { id, x, y, colWidths, rightToLeft } = table
+  const rows = table.rows.map((row) => ({
+    ...row,
+    cells: row.cells.map((cell) => ({ ...cell, text: cell.text.map(withBlanksForTabs) })),
+  }))
+  const heights = drawnRowHeights({ rows, colWidths })
   return rows.flatMap(({ cells }, row) =>
     cells.flatMap(({ text, rowSpan = 1, colSpan = 1, merged, fill, borders, verticalAlign, padding }, column) => {
       if (merged) return []
