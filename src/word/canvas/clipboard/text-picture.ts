@@ -4,16 +4,18 @@ const FONT = '16px Aptos, Calibri, "Segoe UI", sans-serif'
 const LINE = 23
 const MOST_LINES = 40
 const [NARROWEST, WIDEST] = [80, 560]
+/** Rows of cells stay in one line up to here: on the page, the picture is made to fit. */
+const WIDEST_TABLE = 3 * WIDEST
 const MARGIN = 20
 /** Pixels for each one of the page: sharp on dense screens and on paper. */
 export const TEXT_PICTURE_DENSITY = 2
 
 /** Lines as wide as they may be, broken between any two characters. */
-export function pictureLines(text: string, widthOf: (text: string) => number): string[] {
+export function pictureLines(text: string, widthOf: (text: string) => number, widest = WIDEST): string[] {
   const lines: string[] = []
   let line = ''
   for (const character of text.replace(/\r\n?/g, '\n').trimEnd()) {
-    const isFull = character !== '\n' && line !== '' && widthOf(line + character) > WIDEST
+    const isFull = character !== '\n' && line !== '' && widthOf(line + character) > widest
     if (character !== '\n' && !isFull) {
       line += character
       continue
@@ -49,8 +51,11 @@ export async function renderTextAsPicture(text: string): Promise<File> {
     const cells = line.split('\t')
     return starts[cells.length - 1]! + context.measureText(cells.at(-1)!).width
   }
-  const lines = pictureLines(text.replaceAll(/\t+$/gm, ''), widthOf)
-  const width = Math.min(WIDEST, Math.max(NARROWEST, ...lines.map(widthOf)))
+  const written = text.replaceAll(/\t+$/gm, '')
+  const needed = starts.length > 1 ? Math.max(...written.split('\n').map(widthOf)) : 0
+  const widest = needed <= WIDEST_TABLE ? Math.max(WIDEST, needed) : WIDEST
+  const lines = pictureLines(written, widthOf, widest)
+  const width = Math.min(widest, Math.max(NARROWEST, ...lines.map(widthOf)))
   canvas.width = Math.ceil(TEXT_PICTURE_DENSITY * (width + 2 * MARGIN))
   canvas.height = Math.ceil(TEXT_PICTURE_DENSITY * (LINE * lines.length + 2 * MARGIN))
   context.scale(TEXT_PICTURE_DENSITY, TEXT_PICTURE_DENSITY)
