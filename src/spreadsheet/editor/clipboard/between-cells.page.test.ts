@@ -207,6 +207,17 @@ test('whole columns bring their widths along, and give them back by undo', async
   await page.getByRole('menuitem', { name: 'Insert copied columns' }).click()
   await expect.poll(width).toBeCloseTo(30)
   session.undo()
+
+  const other = sessionOf({})
+  const second = mount(XlsxEditor, { attachTo: document.body, props: { source: other } })
+  onTestFinished(() => second.unmount())
+  await expect.poll(() => second.vm.ready()).toBe(true)
+  await select('A1:Z100')
+  await userEvent.keyboard('{Control>}c{/Control}')
+  second.vm.focusRange('B1')
+  await vi.waitFor(() => second.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.poll(() => other.getSnapshot().workbook.worksheets[0]!.columnWidths[1]).toBeCloseTo(30)
 })
 
 test('copied cells go into each of several ranges that are selected', async () => {

@@ -409,6 +409,9 @@ export function useGridClipboard(
       ...payloadOf(part, range, true),
       ruledStyles: ruledStyles(rows, columns),
       marks: marksWithin(sheet.value, rows, columns),
+      ...(areWholeColumns(sheet.value, selection.range.value) && {
+        columnWidths: columns.map((column) => sheet.value.columnWidths[column] ?? null),
+      }),
     }
     const plainText = tabSeparated(texts)
     const token = crypto.randomUUID()
@@ -901,7 +904,10 @@ export function useGridClipboard(
         snapshot.value.workbook.locale?.dateSystem,
       )
       const matrix = others.cells as readonly (readonly CellInput[])[]
-      if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true, payload.marks))) return false
+      const { start } = selection.range.value
+      const takesWidths = start.row === 0 && !sheet.value.protection?.enabled
+      const sizes = takesWidths ? widthActions(payload.columnWidths ?? [], start.column) : []
+      if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true, payload.marks, sizes))) return false
       if (others.hasResults) notify('clipboardResults')
       else await lastCut?.takeAway(payload)
       return true
@@ -960,7 +966,8 @@ export function useGridClipboard(
     const columns = Array.from({ length: width }, (_, index) => from.start.column + index)
     const isFilled = (row: number) =>
       options.transpose || columns.some((column) => hasContent(cellAt(cells, rows[row % rows.length]!, column)))
-    const areColumns = !Object.keys(options).length && source.value?.range === sourceRange && waitingAxis() === 'column'
+    const isWhole = source.value?.range === sourceRange && areWholeColumns(sheetOf({ sheetId: sourceSheet }), from)
+    const areColumns = !Object.keys(options).length && isWhole && waitingAxis() !== undefined
     const room = copiesContent && !stretches && targets.length === 1 ? roomAboveTotals(target) : undefined
     // What stands below the totals would be somewhere else by the time it is copied.
     const isLeft = sourceSheet !== sheet.value.id || (room !== undefined && from.end.row < room.index)
@@ -977,14 +984,28 @@ export function useGridClipboard(
   /** Gives columns from `index` on the widths of others; new ones have whatever was beside them. */
   function widthsOf(sheetId: string, columns: readonly number[], index: number, areNew = false): SpreadsheetAction[] {
     const { columnWidths } = sheetOf({ sheetId })
-    return columns.flatMap((column, offset): SpreadsheetAction[] => {
-      const [size, at] = [columnWidths[column], index + offset]
-      if (!areNew && size === sheet.value.columnWidths[at]) return []
-      return [
-        { type: 'column.width.set', sheet: sheet.value.id, index: at, count: 1, ...(size !== undefined && { size }) },
-      ]
+    return widthActions(
+      columns.map((column) => columnWidths[column]),
+      index,
+      areNew,
+    )
+  }
+
+  function widthActions(
+    sizes: readonly (number | null | undefined)[],
+    index: number,
+    areNew = false,
+  ): SpreadsheetAction[] {
+    const { id, columnWidths } = sheet.value
+    return sizes.flatMap((given, offset): SpreadsheetAction[] => {
+      const [size, at] = [given ?? undefined, index + offset]
+      if (!areNew && size === columnWidths[at]) return []
+      return [{ type: 'column.width.set', sheet: id, index: at, count: 1, ...(size !== undefined && { size }) }]
     })
   }
+
+  const areWholeColumns = (of: WorksheetState, { start, end }: CellRange) =>
+    start.row === 0 && end.row >= countOf(of, 'row') - 1
 
   /** The grid's own record may have more rows and columns. */
   const sheetOf = ({ sheetId }: Pick<ClipboardSource, 'sheetId'>) =>

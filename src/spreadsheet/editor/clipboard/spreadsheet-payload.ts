@@ -46,6 +46,8 @@ export interface SpreadsheetPayload {
   /** What rules of the sheet make of the cells. Other workbooks don't have the rules, nor all that these read. */
   readonly ruledStyles?: RuledStyles
   readonly marks?: readonly CopiedMark[]
+  /** Of columns that were copied whole, in letters; null for the usual one. */
+  readonly columnWidths?: readonly (number | null)[]
 }
 
 /** Bars or icons that a rule draws into cells, with the areas of the rule counted from the first copied cell. */
