@@ -484,7 +484,7 @@ test('words that just fit into a shape get smaller in a wider font, and as large
 test('words of a table stay whole in a wider font, as long as other columns have room', () => {
   const deck = session()
   const slideId = deck.peekDocument().slides[0]!.id
-  const values = [['Id', 'Honeycombs', 'Queen']]
+  const values = [['Id', 'Honeycombs', 'Queen bee']]
   applyEditorActions(deck, [{ type: 'addTable', slideId, x: 0, y: 0, width: 450, height: 40, values }])
   const table = () => deck.peekDocument().slides[0]!.elements.find((element) => element.type === 'table')!
   const theme = deck.peekDocument().theme!
@@ -494,6 +494,8 @@ test('words of a table stay whole in a wider font, as long as other columns have
   applyEditorActions(deck, withFittedPlaces(restyled('Verdana'), new Set([slideId]), deck))
   const [id, combs, queen] = table().colWidths
   expect(combs).toBeGreaterThan(180)
+  // Lines of others stay whole, too.
+  expect(queen).toBeCloseTo(150)
   expect(id! + combs! + queen!).toBeCloseTo(450)
 })
 

@@ -9,7 +9,7 @@ import {
   type PptxTextElement,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
-import { columnsWithin, columnWidthsForWords } from './office-table'
+import { columnsWithin, columnWidthsForLines, columnWidthsForWords } from './office-table'
 
 const lettersOf = ({ paragraphs }: PptxTextElement): string =>
   JSON.stringify(paragraphs.map(({ runs }) => runs.map(({ fontFamily, fontSize }) => [fontFamily, fontSize])))
@@ -59,11 +59,16 @@ export function fittingPlaces(
 /** Words may be so much narrower than they are estimated. */
 const CERTAIN = 0.95
 
-/** How wide columns are drawn, and how wide they have to be for their words. */
+/** How wide columns are drawn, and how wide they have to be for their words and whole lines. */
 function columnsOf({ colWidths, width, rows }: PptxTableElement) {
   const total = colWidths.reduce((sum, one) => sum + one, 0) || 1
-  const needed = columnWidthsForWords(rows.map(({ cells }) => cells))
-  return colWidths.map((one, column) => ({ width: (one * width) / total, needed: needed[column] ?? 0 }))
+  const cells = rows.map((row) => row.cells)
+  const [words, lines] = [columnWidthsForWords(cells), columnWidthsForLines(cells)]
+  return colWidths.map((one, column) => ({
+    width: (one * width) / total,
+    words: words[column] ?? 0,
+    lines: lines[column] ?? 0,
+  }))
 }
 
 /** The widths with which words stay whole as they were before, if that takes others: columns with spare room give way. */
@@ -71,13 +76,19 @@ function columnsForWords(table: PptxTableElement, was: PptxTableElement): readon
   const before = columnsOf(was)
   const columns = columnsOf(table).map((column, at) => {
     const old = before[at] ?? column
-    const breaks = column.needed > Math.max(column.width, old.needed) && old.needed * CERTAIN <= old.width
-    return { ...column, breaks, least: breaks ? column.needed : Math.min(column.width, column.needed) }
+    const breaks = column.words > Math.max(column.width, old.words) && old.words * CERTAIN <= old.width
+    return { ...column, breaks, wanted: breaks ? column.words : column.width }
   })
   if (!columns.some(({ breaks }) => breaks)) return undefined
-  const widths = columns.map(({ width, least }) => Math.max(width, least))
-  const least = columns.map((column) => column.least)
-  return columnsWithin(widths, least, table.width)
+  const least = (kept: 'words' | 'lines') =>
+    columns.map((column) => (column.breaks ? column.words : Math.min(column.width, column[kept])))
+  const forLines = least('lines')
+  const hasRoom = forLines.reduce((sum, one) => sum + one, 0) <= table.width
+  return columnsWithin(
+    columns.map(({ wanted }) => wanted),
+    hasRoom ? forLines : least('words'),
+    table.width,
+  )
 }
 
 /**

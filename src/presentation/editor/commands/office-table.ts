@@ -328,8 +328,8 @@ const unbroken = (text: string): readonly string[] =>
     return isUnspaced ? splitGraphemes(word) : [word]
   })
 
-/** How wide the longest word of each column is; the first row is bold in most looks of tables. */
-const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =>
+/** How wide the longest word of each column is, or what else lines are parted into; the first row is bold in most looks. */
+const wordWidths = (cells: CarriedCells, deckFont?: string, parts = unbroken): readonly number[] =>
   (cells[0] ?? []).map((_, column) =>
     Math.max(
       0,
@@ -338,7 +338,7 @@ const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =
           ? []
           : cell.text.flatMap(({ runs }) =>
               runs.flatMap(({ text, fontFamily = deckFont, fontSize = 18, bold = row === 0 }) =>
-                unbroken(text).map((word) => (widthEstimate(word, fontFamily, bold) * fontSize * 4) / 3),
+                parts(text).map((word) => (widthEstimate(word, fontFamily, bold) * fontSize * 4) / 3),
               ),
             ),
       ),
@@ -348,6 +348,10 @@ const wordWidths = (cells: CarriedCells, deckFont?: string): readonly number[] =
 /** How wide columns have to be for their words to stay whole. */
 export const columnWidthsForWords = (cells: CarriedCells, deckFont?: string): readonly number[] =>
   wordWidths(cells, deckFont).map((width) => width + 2 * USUAL_ROOM)
+
+/** How wide columns have to be for their lines to stay whole. */
+export const columnWidthsForLines = (cells: CarriedCells): readonly number[] =>
+  wordWidths(cells, undefined, (text) => [text]).map((width) => width + 2 * USUAL_ROOM)
 
 /** Columns in so much room. Where that is too little, those with room beside their words give way first. */
 export function columnsWithin(widths: readonly number[], least: readonly number[], room: number): readonly number[] {
