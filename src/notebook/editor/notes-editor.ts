@@ -2,14 +2,7 @@ import { computed, inject, type InjectionKey, provide, ref, type ShallowRef, sha
 import type { RecoveryControllerOptions } from '@/core/recovery'
 import { useRunningExport } from '@/ui/document'
 import type { NoteTool } from '../canvas'
-import {
-  elementsBounds,
-  type NotebookElement,
-  type Point,
-  snapToGrid,
-  type TextElement,
-  visibleElements,
-} from '../model'
+import { elementsBounds, type NotebookElement, type Point, snapToGrid, type TextElement } from '../model'
 import { normalizeNoteColor } from './color-field'
 import { useNoteTools } from './note-tools'
 import { addToPage } from './page-commands'
@@ -20,7 +13,7 @@ import { usePhotos } from './use-photos'
 import { useNotebookRecovery } from './use-recovery'
 import { useSelection } from './use-selection'
 import { useTapes } from './use-tapes'
-import { useTextEdit } from './use-text-edit'
+import { placeOfPasted, useTextEdit } from './use-text-edit'
 
 export interface NotesEditorSettings {
   /** What the notebook was opened from. */
@@ -43,8 +36,6 @@ export type NotePanel = '' | 'settings' | 'colors' | 'more' | 'page' | 'view' | 
 
 /** Milliseconds after which ink is kept between two strokes, however soon they follow one another. */
 const LONGEST_WRITING = 1000
-/** What stays free around a pasted text, in page points. */
-const PASTE_MARGIN = 24
 /** So long are the lines of words that come to a board, which has no edges, in page points. */
 const PASTED_LINE = 640
 
@@ -189,15 +180,11 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
       const at = isSnapping ? { x: snapToGrid(point.x), y: snapToGrid(point.y) } : point
       texts.open(at, element, tools.ink.value.color)
     },
-    /** Words from elsewhere come into view, below what is written there, as a text that one goes on typing. */
+    /** Words from elsewhere come into view, below what is written there or beside it, as a text that one goes on typing. */
     pasteText(words: string) {
       const seen = canvas.value?.viewBounds()
       if (!seen || !page.value) return
-      const [left, top] = view.isBoard.value ? [seen.x, seen.y] : [Math.max(0, seen.x), Math.max(0, seen.y)]
-      const written = elementsBounds(visibleElements(page.value))
-      const below = written ? written.y + written.height : top
-      const isFree = below > top && below + 3 * PASTE_MARGIN < seen.y + seen.height
-      const at = { x: left + PASTE_MARGIN, y: (isFree ? below : top) + PASTE_MARGIN }
+      const at = placeOfPasted(page.value, seen)
       // Pages have no tab stops.
       texts.open(at, undefined, tools.ink.value.color, words.replaceAll('\t', '   '), PASTED_LINE)
     },

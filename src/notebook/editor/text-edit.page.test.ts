@@ -1,10 +1,10 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { effectScope, h, nextTick, shallowRef } from 'vue'
-import { createNotebook, type PageDraft, type TextElement } from '../model'
+import { createNotebook, type PageDraft, type Point, type TextElement } from '../model'
 import NoteTextField from './NoteTextField.vue'
 import type { OpenNotebook } from './use-notebook'
-import { useTextEdit } from './use-text-edit'
+import { placeOfPasted, useTextEdit } from './use-text-edit'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -72,6 +72,21 @@ test('a pasted text is on the sheet, and one types on behind it', () => {
   expect([edit.value!.caret, edit.value!.y + 2 * 16]).toEqual([9, expect.toSatisfy((end) => end < 841.89)])
   settle()
   expect(page.value!.layers[0]!.elements).toMatchObject([{ text: 'Gas\nWater' }])
+  scope.stop()
+})
+
+test('a pasted text covers no other one while there is room below or beside these', () => {
+  const { open, settle, page, scope } = startTyping()
+  const seen = { x: 0, y: 0, width: 595, height: 400 }
+  const places = ['1\n2\n3', 'a\n'.repeat(14), 'last'].map((text) => {
+    const at = placeOfPasted(page.value!, seen)
+    open(at, undefined, '#000000', text)
+    settle()
+    return at
+  })
+  const [first, second, third] = places as [Point, Point, Point]
+  expect(second).toEqual({ x: first.x, y: expect.toSatisfy((y) => y > first.y + 3 * 16) })
+  expect(third).toEqual({ x: expect.toSatisfy((x) => x > first.x + 16), y: first.y })
   scope.stop()
 })
 

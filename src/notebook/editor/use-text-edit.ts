@@ -1,5 +1,14 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { isInfiniteBoard, newNotebookId, type NotebookPage, type Point, type TextElement } from '../model'
+import {
+  type Box,
+  elementsBounds,
+  isInfiniteBoard,
+  newNotebookId,
+  type NotebookPage,
+  type Point,
+  type TextElement,
+  visibleElements,
+} from '../model'
 import { breakLines, joinLines, letterAt, textSize } from '../render'
 import { addToPage, changeElements } from './page-commands'
 import type { OpenNotebook } from './use-notebook'
@@ -30,6 +39,27 @@ function placeIn(joined: string, text: string, letter: number): number {
   let place = 0
   for (const sign of text.slice(0, letter)) if (joined.startsWith(sign, place)) place += sign.length
   return place
+}
+
+/** What stays free around a pasted text, in page points. */
+const PASTE_MARGIN = 24
+/** So wide is what is free beside all that is written, at least, where a pasted text comes to stand there. */
+const LEAST_ROOM = 240
+
+/** In the part of a page that is seen: below what is written there, else beside it, else over it. */
+export function placeOfPasted(page: NotebookPage, seen: Box): Point {
+  const isBoard = isInfiniteBoard(page)
+  const [left, top] = isBoard ? [seen.x, seen.y] : [Math.max(0, seen.x), Math.max(0, seen.y)]
+  const [right, bottom] = [seen.x + seen.width, seen.y + seen.height]
+  const inView = visibleElements(page).filter((element) => {
+    const { x, y, width, height } = elementsBounds([element])!
+    return x < right && x + width > left && y < bottom && y + height > top
+  })
+  const written = elementsBounds(inView)
+  const [beside, below] = written ? [written.x + written.width, written.y + written.height] : [left, top]
+  const hasRoomBelow = below + 3 * PASTE_MARGIN < bottom
+  const isBeside = !hasRoomBelow && beside + LEAST_ROOM < (isBoard ? right : Math.min(right, page.width))
+  return { x: (isBeside ? beside : left) + PASTE_MARGIN, y: (hasRoomBelow ? below : top) + PASTE_MARGIN }
 }
 
 /** The text that is being typed on the page. It becomes part of the notebook in each pause, and when typing ends. */
