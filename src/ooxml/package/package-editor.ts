@@ -227,14 +227,19 @@ export class PackageEditor {
     return id
   }
 
+  /**
+   * Says which relationships a long part names, by its text without the stretch that names none: a new relationship then
+   * needs no reading of the whole part.
+   */
+  noteNamed(source: string, text: string): void {
+    this.named.set(source, namedNumbers(text))
+  }
+
   /** What a damaged file has lost is still named in the part: it must not turn into something new. */
   private freeId(source: string | null, taken: ReadonlySet<string>): string {
-    let named = this.named.get(source ?? '')
-    if (!named) {
-      const text = source === null ? '' : (this.text(source) ?? '')
-      named = new Set(Array.from(text.matchAll(/["'](rId\d+)["']/g), ([, id]) => id!))
-      this.named.set(source ?? '', named)
-    }
+    const key = source ?? ''
+    const named = this.named.get(key) ?? namedNumbers(source === null ? '' : (this.text(source) ?? ''))
+    this.named.set(key, named)
     let number = taken.size + 1
     while (taken.has(`rId${number}`) || named.has(`rId${number}`)) number++
     return `rId${number}`
@@ -417,6 +422,10 @@ function reachableParts(linksOf: (source: string | null) => readonly PackageRela
   }
   return found
 }
+
+/** The usual ids of relationships in a markup, used or not. */
+const namedNumbers = (markup: string): ReadonlySet<string> =>
+  new Set(Array.from(markup.matchAll(/["'](rId\d+)["']/g), ([, id]) => id!))
 
 const escapeRegExp = (text: string) => text.replaceAll(/[.*+?^${}()|[\]\\]/g, '\\$&')
 

@@ -114,6 +114,7 @@ export class WorkbookWriter {
       const geometry = writtenGeometry(this.workbook, sheet, made.text)
       const text = deselected(sheet.key, moveControls(editor, made, sheet, geometry))
       const sheetSource = { ...made, text }
+      editor.noteNamed(made.path, text)
       paths.set(sheet.key, sheetSource.path)
       const { rows, styles, digitWidth } = this
       const elements = this.writeObjects(editor, sheet, sheetSource, patches, slicerNames)
