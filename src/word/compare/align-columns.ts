@@ -58,8 +58,14 @@ export function alignColumns(
     if (step.kind === 'removed') return step.original.hasCells
     return step.kind !== 'inserted' || step.revised.hasCells
   })
-  const most = Math.max(...drafts.map((draft) => sumOf(draft.widths)))
-  if (!isReal || sumOf(widths) > most * MOST_WIDER) return undefined
+  const totals = drafts.map((draft) => sumOf(draft.widths))
+  const total = sumOf(widths)
+  if (!isReal || total > Math.max(...totals) * MOST_WIDER) return undefined
+  // As if the new columns had been put into the older table: the others have their widths back once those are refused.
+  const forOld = 1 - sumOf(widths.filter((_, column) => steps[column]!.kind === 'inserted')) / total
+  const formerWidths = steps.map((step) =>
+    Math.round(step.kind === 'inserted' ? (step.revised.width * totals[0]!) / total : step.original.width * forOld),
+  )
 
   const textsOf = ({ rows }: TableBlock) => rows.map(({ cells }, index) => [index, cells.flatMap(tokensOf)] as const)
   const pairs = alignItems(textsOf(original), textsOf(revised), {
@@ -67,7 +73,12 @@ export function alignColumns(
     likeness: ([, a], [, b]) => Math.max(0.1, similarity(a, b)),
   }).flatMap((step) => ('original' in step && 'revised' in step ? [[step.original[0], step.revised[0]] as const] : []))
 
-  const completed = (draft: TableDraft, missing: 'inserted' | 'removed', other: readonly CellPlace[]) => {
+  const completed = (
+    draft: TableDraft,
+    missing: 'inserted' | 'removed',
+    other: readonly CellPlace[],
+    all: readonly number[],
+  ) => {
     /** Each row's place in the other table. */
     const rowsThere = new Map(pairs.map(([a, b]) => (missing === 'inserted' ? [a, b] : [b, a])))
     let column = -1
@@ -93,13 +104,13 @@ export function alignColumns(
         }
       }
     }
-    draft.widths.splice(0, Infinity, ...widths)
+    draft.widths.splice(0, Infinity, ...all)
     return draft.toTable()
   }
   const [theirs, ours] = drafts.map(({ places }) => places.map((place) => ({ ...place }))) as [CellPlace[], CellPlace[]]
   return {
-    original: completed(drafts[0], 'inserted', ours),
-    revised: completed(drafts[1], 'removed', theirs),
+    original: completed(drafts[0], 'inserted', ours, formerWidths),
+    revised: completed(drafts[1], 'removed', theirs, widths),
     changes: steps.map(({ kind }) => (kind === 'inserted' ? 'insert' : kind === 'removed' ? 'delete' : undefined)),
   }
 }

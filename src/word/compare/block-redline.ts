@@ -212,7 +212,7 @@ export class BlockRedline {
     return result
   }
 
-  /** Nothing where cells are merged over rows in such a way that one table can't show both. */
+  /** Nothing where one table can't show both, for merged cells or as all rows have other columns. */
   private changedTable(before: TableBlock, after: TableBlock): TableBlock | undefined {
     const { marks, originals } = this.comparison
     const aligned = alignColumns(
@@ -223,7 +223,7 @@ export class BlockRedline {
     )
     const { original, revised, changes } = aligned ?? { original: before, revised: after, changes: [] }
     const merges = new MergedRows([original, revised])
-    const withLook = this.looksIn(revised, !aligned && hasOtherColumns(before, after))
+    const withLook = this.looksIn(revised, hasOtherColumns(original, revised, changes.includes('insert')))
     /** Where the cells of a row begin and how far they reach. */
     const gridOf = (row: TableRow) =>
       JSON.stringify([merges.columnsOf(row), row.cells.map(({ columnSpan = 1 }) => columnSpan)])
@@ -238,7 +238,8 @@ export class BlockRedline {
       },
     })
     const spans = merges.spansOf(steps)
-    if (!spans) return undefined
+    const hasOwnColumns = before.columns?.length !== after.columns?.length && !aligned
+    if (!spans || (hasOwnColumns && steps.every(({ kind }) => /removed|inserted/.test(kind)))) return undefined
     /** All cells of a column that came or went are one change. */
     const marksOfColumns = new Map<number, MarkRevision>()
     const changeAt = ({ id: rowId, cells }: TableRow, index: number, from: TableRow): MarkRevision | undefined => {
@@ -279,7 +280,7 @@ export class BlockRedline {
       })
       return withLook(step.original, { ...step.revised, cells })
     })
-    return withLook(before, { ...revised, rows: rows.map((row, index) => withRowSpans(row, spans[index]!)) })
+    return withLook(original, { ...revised, rows: rows.map((row, index) => withRowSpans(row, spans[index]!)) })
   }
 
   /**

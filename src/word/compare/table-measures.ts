@@ -22,8 +22,14 @@ function sharesOf(widths: readonly Width[]): readonly number[] | undefined {
   return sizes.length > 0 && sizes.every((size) => size > 0) ? sizes.map((size) => size / total) : undefined
 }
 
-/** Whether somebody has chosen other widths for the columns. Where the whole table is wider, they are as they were. */
-export function hasOtherColumns(original: TableBlock, revised: TableBlock): boolean {
+/** How wide all columns are together, as far as that is known. */
+const totalOf = ({ columns = [] }: TableBlock) => columns.reduce((sum, { width }) => sum + (twipsOf(width) ?? 0), 0)
+
+/**
+ * Whether somebody has chosen other widths for the columns. Where the whole table is wider, they are as they were, unless
+ * that came with new columns.
+ */
+export function hasOtherColumns(original: TableBlock, revised: TableBlock, hasNewColumns: boolean): boolean {
   const tables = [original, revised]
   const chosen = tables.map((table) => sharesOf(chosenWidths(table)))
   if (!chosen.some(Boolean)) return false
@@ -31,6 +37,8 @@ export function hasOtherColumns(original: TableBlock, revised: TableBlock): bool
   const drawn = ({ columns = [] }: TableBlock) => sharesOf(columns.map(({ width }) => width))
   const [before, after] = chosen.map((shares, index) => shares ?? drawn(tables[index]!))
   if (!before || before.length !== after?.length) return false
+  const [old, now] = tables.map(totalOf) as [number, number]
+  if (hasNewColumns && Math.abs(now - old) > LEAST_SHARE * old) return true
   return before.some((share, column) => Math.abs(share - after[column]!) > LEAST_SHARE)
 }
 

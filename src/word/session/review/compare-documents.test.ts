@@ -445,7 +445,7 @@ async function expectDecided<Table>(
   return revisions
 }
 
-test('a column that a table got or lost is marked alone, and refusing that gives the table its widths back', async () => {
+test('a column that a table got or lost is marked alone, and refusing all gives the table its widths back', async () => {
   const controller = await openTexts(['Prices', 'The end'])
   const values = ['Tuba 40 old', 'Horn 25 new'].map((row) => row.split(' '))
   controller.execute({ type: 'table.insert', at: at('p1', 6), rows: 2, columns: 3, values })
@@ -462,16 +462,22 @@ test('a column that a table got or lost is marked alone, and refusing that gives
     insert(horn, 0, 'French-'),
     { type: 'table.row.insert', tableId, afterRowId: rows[0]!.id, values: [['Drum', '9', 'new']] },
   ]
-  for (const [column, change] of [
-    [{ type: 'table.column.insert', tableId, columnIndex: 1, values: [['VAT'], ['19%'], ['7%']] }, 'insert'],
-    [{ type: 'table.column.delete', tableId, columnIndexes: [1] }, 'delete'],
+  const inserted = { type: 'table.column.insert', tableId, columnIndex: 1, values: [['VAT'], ['19%'], ['7%']] } as const
+  const deleted = { type: 'table.column.delete', tableId, columnIndexes: [1] } as const
+  const narrowed = { type: 'table.column.resize', tableId, columnIndex: 0, widthPt: 40 } as const
+  for (const [change, ...columns] of [
+    ['insert', inserted],
+    ['delete', deleted],
+    ['insert', inserted, narrowed],
+    ['delete', deleted, narrowed],
   ] as const) {
-    controller.transact([...others, column])
+    controller.transact([...others, ...columns])
     const revised = tableOf(controller.getDocument())
     await controller.compareWith(older)
     const changes = await expectDecided(controller, tableOf, { accepted: revised, rejected: original })
     expect(changes.filter(({ table }) => table?.cellId).map(({ type }) => type)).toEqual([change])
-    expect(changes).toHaveLength(3)
+    // New widths are a change of their own.
+    expect(changes).toHaveLength(2 + columns.length)
     controller.undo()
     controller.undo()
   }
