@@ -1413,6 +1413,11 @@ test.each([
     ['a', 'a<w:instrText>PAGE</w:instrText>3'],
   ],
   [
+    'the code of a deleted field that shows no text',
+    `<w:del w:id="1" ${by}><w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:delInstrText>XE "Oak"</w:delInstrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r></w:del>`,
+    ['a', 'a<w:instrText xml:space="preserve">XE "Oak"</w:instrText>'],
+  ],
+  [
     'the look of a paragraph mark',
     `<w:pPr><w:rPr><w:b/><w:rPrChange w:id="1" ${by}><w:rPr><w:caps/></w:rPr></w:rPrChange></w:rPr></w:pPr>`,
     ['<w:b/>a', '<w:caps/>a'],

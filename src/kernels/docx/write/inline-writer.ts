@@ -47,6 +47,12 @@ function fits(node: InlineNode, isDeleted: boolean): boolean {
   return !('children' in node) || node.children.every((child) => fits(child, isDeleted))
 }
 
+/** The same for the code of a field, which may show no text: an index entry, a picture from elsewhere. */
+function codeFits(node: InlineNode, xml: string, isDeleted: boolean): boolean {
+  const code = node.type === 'field' ? /<w:(i|delI)nstrText\b/.exec(xml) : null
+  return !code || (code[1] === 'delI') === isDeleted
+}
+
 /** A copy refers to the part of its original and needs one of its own. */
 const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
   node.type === 'inlineDrawing' && node.advancedObject !== undefined && node.id !== before.id
@@ -216,6 +222,7 @@ export class InlineWriter {
     const isSame =
       source &&
       fits(node, isDeleted) &&
+      codeFits(node, source.xml, isDeleted) &&
       !isCopiedObject(node, source.node) &&
       !this.part.save.isDirtyNode(node) &&
       saysTheSame(node, source.node)
