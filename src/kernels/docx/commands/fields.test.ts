@@ -77,7 +77,7 @@ describe('fields', () => {
   test('a reference to an endnote says the mark that it has', () => {
     const kernel = openDocument(body('One', 'See '))
     run(kernel, { type: 'endnote.add', at: at(kernel, 0, 3), text: 'Note' })
-    const [{ id: targetId }] = kernel.document.endnotes as [{ id: string }]
+    const targetId = kernel.document.endnotes[0]!.id
     const reference = { targetType: 'endnote', targetId, insertAs: 'noteNumber' } as const
     run(kernel, { type: 'reference.insert', at: at(kernel, 1, 4), ...reference })
     expect(texts(kernel)[1]).toBe('See i')
