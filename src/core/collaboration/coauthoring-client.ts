@@ -136,6 +136,8 @@ export interface CoauthoringOptions<Result = unknown, Intent = unknown> {
   readonly onRollback?: (transactionId: string, outcome: Rejection) => void
   /** The document has what somebody else has done. */
   readonly onReplayed?: (intents: readonly Intent[]) => void
+  /** Edits have been taken out of the document, before `onRollback` tells of each. */
+  readonly onWithdrawn?: () => void
   /** An edit got into the document after its call had returned. */
   readonly onApplied?: (result: Result) => void
   readonly onAssetsResolved?: (assetIds: readonly string[]) => void
@@ -747,8 +749,9 @@ export class CoauthoringClient<Intent extends object, Result> {
   }
 
   private rollBack(changes: readonly Change<Intent>[], outcome: Rejection): void {
-    this.shared.withdraw(changes)
+    const isChanged = this.shared.withdraw(changes)
     for (const change of changes) this.refused(change, outcome)
+    if (isChanged) this.options.onWithdrawn?.()
     this.leases.changesMoved()
   }
 
@@ -891,8 +894,9 @@ export class CoauthoringClient<Intent extends object, Result> {
     if (onUnshared && reason !== 'left' && open.length > 0) await onUnshared().catch((error) => this.report(error))
     this.assets?.end()
     // Who joins again begins with what the service has.
-    if (!this.isClosed) this.shared.withdraw(open)
+    const isChanged = !this.isClosed && this.shared.withdraw(open)
     for (const change of open) this.refused(change, { status: 'rejected', reason: 'ended' })
+    if (isChanged) this.options.onWithdrawn?.()
     this.shared.dispose()
     this.participantListeners.clear()
     this.leases.end(reason === 'left')

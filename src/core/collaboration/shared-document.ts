@@ -224,17 +224,19 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     Object.assign(change, { transaction: rest.transaction, details })
   }
 
-  /** Takes local changes back. */
-  withdraw(changes: readonly Local[]): void {
+  /** Takes local changes back. True when the document had any of them. */
+  withdraw(changes: readonly Local[]): boolean {
     const taken = changes.filter((change) => this.local.includes(change))
-    if (taken.length === 0) return
-    const isIn = taken.some(({ after }) => after !== undefined)
-    if (!isIn) return this.drop(taken)
+    if (!taken.some(({ after }) => after !== undefined)) {
+      this.drop(taken)
+      return false
+    }
     this.document.batch(() => {
       this.rewind()
       this.drop(taken)
       this.replay()
     })
+    return true
   }
 
   /** Without rebuilding the document: for use while it is being rebuilt. */

@@ -19,7 +19,7 @@ export class PptxCollaborationRefusedError extends CoauthoringRefusedError {
 export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionChange, EditorAction> {
   /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: PptxCollaborationRefusedError) => void
-  /** Others have inserted or deleted rows and columns of tables. */
+  /** Others have inserted or deleted rows and columns of tables, or own ones were taken back. */
   readonly onCellsMoved?: (cellNow: CellNow) => void
 }
 
@@ -49,11 +49,16 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
     }
     let detach = () => {}
     const deck = sharedDeck(session, commentAuthor)
+    const tellCellsMoved = () => deck.cellsMoved && options.onCellsMoved?.(deck.cellsMoved)
     super(deck, adapter, {
       ...options,
       onReplayed(actions) {
-        if (deck.cellsMoved) options.onCellsMoved?.(deck.cellsMoved)
+        tellCellsMoved()
         options.onReplayed?.(actions)
+      },
+      onWithdrawn() {
+        tellCellsMoved()
+        options.onWithdrawn?.()
       },
       onEnded(reason) {
         detach()

@@ -357,6 +357,34 @@ test('rows and columns that several people add to a table at once all stay, with
   }
 })
 
+test.each(['others merge cells below', 'sharing ends'])(
+  'who writes in a new row is in no other once %s',
+  async (end) => {
+    const service = new TestService({ format: 'pptx' })
+    const source = bytes()
+    let caret: CellPlace | undefined = { row: 1, column: 0 }
+    const ann = share(service, source, 'ann', { onCellsMoved: (cellNow) => (caret = caret && cellNow(table, caret)) })
+    const bob = share(service, source, 'bob')
+    const values = [
+      ['Fees', ''],
+      ['Hire', ''],
+    ]
+    await ann.run({ type: 'addTable', slideId: '256', values }).done
+    await service.settle()
+    const table = { slideId: '256', elementId: slide(ann.session.peekDocument()).elements.at(-1)!.id }
+    service.disconnect('ann')
+    const inserted = ann.run({ type: 'insertTableRows', ...table, index: 1 })
+    if (end === 'sharing ends') await ann.client.leave()
+    else {
+      const range = { startRow: 1, endRow: 1, startColumn: 0, endColumn: 1 }
+      await bob.run({ type: 'mergeTableCells', ...table, range }).done
+      service.reconnect('ann')
+      await service.settle()
+    }
+    expect([(await inserted.done).status, caret]).toEqual(['rejected', undefined])
+  },
+)
+
 test('a new look of all slides goes together with what others do at the same moment', async () => {
   const service = new TestService({ format: 'pptx', random: () => 0 })
   const source = bytes()

@@ -257,8 +257,8 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
       const table = { slideId, elementId }
       const anchor = cellNow(table, { row: anchorRow, column: anchorColumn })
       const focus = cellNow(table, { row: focusRow, column: focusColumn })
-      // Where they are gone, those that have come into their place are selected.
-      if (!anchor || !focus) return
+      // What is typed next isn't for those that have come into their place.
+      if (!anchor || !focus) return selection.clear()
       const from = { anchorRow: anchor.row, anchorColumn: anchor.column }
       const to = { focusRow: focus.row, focusColumn: focus.column }
       set({ ...record.value, tableCellSelection: { elementId, ...from, ...to } })

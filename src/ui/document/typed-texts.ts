@@ -156,6 +156,8 @@ export function useTypedTexts<Place, Options = object>(
 ): TypedTexts<Place, Options> {
   const { sharing, textAt } = ports
   const followed = new Set<LiveText<Place>>()
+  /** Those whose place is gone, though another part of the document may be called like it now. */
+  const lost = new WeakSet<LiveText<Place>>()
   const sent = new Map<string, SentText<Place>>()
   /** Text whose field is gone. */
   const waiting = shallowRef<readonly TypedText<Place>[]>([])
@@ -290,11 +292,13 @@ export function useTypedTexts<Place, Options = object>(
         followed.delete(live)
         const { place, base: from } = live
         const to = live.text()
-        if (sharing() && !isClosed && !late && (wasTyping || from !== to) && textAt(place) === undefined)
+        const isGone = lost.has(live) || textAt(place) === undefined
+        if (sharing() && !isClosed && !late && (wasTyping || from !== to) && isGone)
           awaitLetters({ place, from: '', to: '' })
+        if (from === to || !sharing()) run = undefined
+        else if (lost.has(live)) tellGone([{ place, from, to }])
         // The rest of what was typed belongs to the same step, however late it comes.
-        if (from !== to && sharing()) waiting.value = [...waiting.value, { place, from, to }]
-        else run = undefined
+        else waiting.value = [...waiting.value, { place, from, to }]
         offerLater()
       }
     },
@@ -333,6 +337,8 @@ export function useTypedTexts<Place, Options = object>(
         if (next) sent.set(id, next)
         else sent.delete(id)
       }
+      for (const live of followed) if (placeNow(live.place) === undefined) lost.add(live)
+      if (latest) latest = { ...latest, place: placeNow(latest.place) ?? latest.place }
       tellGone(gone)
     },
     offerLater,

@@ -207,6 +207,18 @@ test('what is typed into a cell stays there while somebody else inserts rows and
     bob.host.querySelector(`[role=application] ${part}`)!.getBoundingClientRect().height
   await expect.poll(() => cells(bob).at(-1)).toContain('Lamps')
   await expect.poll(() => Math.abs(heightOf('.qrn-kit-pptx-presence__box') - heightOf('table'))).toBeLessThan(3)
+
+  // Once her row is deleted, what she goes on typing isn't for the cell that has come there.
+  await userEvent.keyboard('{Escape}')
+  await userEvent.dblClick(ann.host.querySelector('[role=application] td[data-row="1"][data-column="1"]')!)
+  await userEvent.keyboard('Ta')
+  await expect.poll(() => cells(bob)[1]).toBe('|Ta|')
+  await bob.session.edit([{ type: 'deleteTableRows', ...at, index: 1 }]).done
+  await expect.poll(() => cells(ann).length).toBe(2)
+  await userEvent.keyboard('rs')
+  await expect.element(page.getByText('deleted the place where you wrote “rs”')).toBeVisible()
+  await userEvent.keyboard('x')
+  expect(cells(ann)[1]).toMatch(/^\|\|Sails/)
 })
 
 test('words that two people write in one shape of a diagram are kept, and told when somebody deletes the slide', async () => {

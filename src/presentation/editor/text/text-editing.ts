@@ -767,8 +767,6 @@ export function useTextEditing(
         place.value = next
         return
       }
-      // What was typed there must not come in elsewhere.
-      live!.base = live!.text()
       close()
     },
     follow() {
