@@ -159,6 +159,7 @@ function printedArea(
     }
     for (const { anchor } of sheet.charts) includeObject(anchor, CHART_EDGE)
     for (const { anchor, hidden } of sheet.drawings) if (!hidden) includeObject(anchor, 0)
+    for (const { anchor } of sheet.slicers) includeObject(anchor, 0)
   }
   if (row < start.row || column < start.column) return []
   const textEnd = isOpen.column ? textEndOf(sheet, rows, columns, area, reachOf) : 0

@@ -31,3 +31,23 @@ test('a sheet is printed on pages with its titles, headings and notes', async ()
   await expect.poll(() => document.querySelector('.qrn-kit-xlsx-print-layer')).toBeNull()
   wrapper.unmount()
 })
+
+test('a slicer stands on paper beside its pivot table', async () => {
+  const session = sessionOf({ A1: 'Kind', B1: 'Units', A2: 'Oak', B2: 3, A3: 'Elm', B3: 4 })
+  const places = { sourceSheet: 'sheet-1', sourceRange: 'A1:B3', destinationSheet: 'sheet-1', destinationAddress: 'D1' }
+  const [pivotTable] = session.apply({
+    actions: [{ type: 'pivot.create', ...places, options: { rowFields: ['Kind'], valueFields: ['Units'] } }],
+  }).createdIds
+  session.apply({ actions: [{ type: 'slicer.create', pivotTable: pivotTable!, sourceColumn: 'Kind' }] })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
+  await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
+
+  const slicers: string[] = []
+  vi.spyOn(window, 'print').mockImplementation(() => {
+    const printed = document.querySelectorAll<HTMLElement>('.qrn-kit-xlsx-printed-page .qrn-kit-xlsx-slicer')
+    slicers.push(...Array.from(printed, ({ textContent }) => textContent!))
+  })
+  await userEvent.keyboard('{Control>}p{/Control}')
+  await expect.poll(() => slicers.join()).toMatch(/Kind.*Elm.*Oak/s)
+  wrapper.unmount()
+})
