@@ -381,18 +381,19 @@ test('the pages of a Hebrew chapter follow to the left, also in a book that name
 })
 
 const flows = ['paginated', 'scrolled'] as const
-test('in an English book the pages of a Hebrew chapter follow as all others do, and its wide table stays on the page', async () => {
+test('in an English book the pages of a Hebrew chapter follow as all others do, and its wide table and formula stay on the page', async () => {
   const cells = '<td>Performances</td>'.repeat(16)
+  const formula = `<math display="block">${'<mi>x</mi><mo>+</mo>'.repeat(20)}</math>`
   const source = packed({
     'b.opf': `<package><metadata><language>en</language></metadata>
       <manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/></manifest>
       <spine><itemref idref="a"/></spine></package>`,
-    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml" dir="rtl"><body><table><tr>${cells}</tr></table>
+    'a.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml" dir="rtl"><body><table><tr>${cells}</tr></table>${formula}
       ${'<p>שועל אחד הלך ביער.</p>'.repeat(90)}</body></html>`,
   })
   const { reader } = await opened(source)
   const { body } = reader.get<HTMLIFrameElement>('iframe').element.contentDocument!
-  const boxes = [...body.querySelectorAll('td')].map((cell) => cell.getBoundingClientRect())
+  const boxes = [...body.querySelectorAll('td, mi')].map((cell) => cell.getBoundingClientRect())
   expect(Math.min(...boxes.map(({ left }) => left))).toBeGreaterThanOrEqual(0)
   expect(Math.max(...boxes.map(({ right }) => right))).toBeLessThanOrEqual(414)
   expect(getComputedStyle(body.querySelector('p')!).direction).toBe('rtl')

@@ -37,7 +37,7 @@ import {
   type PageSize,
 } from './settings'
 import { fixedPageStyles, flowingStyles } from './styles'
-import { settleTables } from './tables'
+import { settleFormulas, settleTables } from './tables'
 
 /** What of the book is on screen. */
 export interface EpubLocation {
@@ -295,6 +295,7 @@ export class EpubRenderer {
       if (!this.isFixed) {
         settleFloats(view.document, this.currentSettings, this.size)
         settleTables(view.document, this.currentSettings, this.size)
+        settleFormulas(view.document, this.currentSettings, this.size)
       }
     }
     if (this.isFixed) this.layOutFixed()

@@ -26,3 +26,15 @@ export function settleTables(document: Document, settings: EpubRendererSettings,
     if (share < smallest) table.setAttribute(narrowed, 'words')
   }
 }
+
+/** Formulas have no line breaks: one that is wider than its column gets smaller. */
+export function settleFormulas(document: Document, settings: EpubRendererSettings, size: PageSize): void {
+  const { columns, side } = pageMetrics(settings, size)
+  const room = size.width / columns - 2 * side
+  const formulas = [...document.querySelectorAll('math')]
+  for (const { style } of formulas) style.removeProperty('zoom')
+  const shares = formulas.map(({ clientWidth, scrollWidth }) => Math.min(room, clientWidth) / scrollWidth)
+  for (const [index, { style }] of formulas.entries()) {
+    if (shares[index]! < 0.99) style.setProperty('zoom', `${Math.max(smallest, shares[index]!)}`)
+  }
+}
