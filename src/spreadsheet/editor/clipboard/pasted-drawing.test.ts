@@ -153,8 +153,15 @@ test('the slices of a pie keep their colours, and the names and shares at them',
 test('a chart keeps its ground with the letters on it, and its values are written as they were', () => {
   const markupOf = (isLinked: boolean, grouping?: string) => {
     const value = { numberFormat: '0%', numberFormatSourceLinked: isLinked }
+    const category = { tickLabelPosition: 'none' }
     const series = [{ name: 'Full', categories: ['May', 'June'], values: [0.4, 0.5] }]
-    const drawn = { type: 'column', chartFill: '#14213d', axes: { value }, series, ...(grouping && { grouping }) }
+    const drawn = {
+      type: 'column',
+      chartFill: '#14213d',
+      axes: { category, value },
+      series,
+      ...(grouping && { grouping }),
+    }
     const chart = new ChartEdit(newChartMarkup(drawn))
     chart.setTextColor('#ffffff')
     return chart.markup
@@ -167,6 +174,7 @@ test('a chart keeps its ground with the letters on it, and its values are writte
     session.apply({ actions: pastedDrawingActions(drawing, 'sheet-1', place, () => place) })
     const { cells, charts: made } = session.getSnapshot().workbook.worksheets[0]!
     const [{ style, look }] = made as [ChartRecord]
+    expect(look!.axes!.category!.tickLabelPosition).toBe('none')
     return [style?.background, style?.textColor, look!.axes!.value!.numberFormat, cells.B2?.style?.numberFormat]
   }
   expect(pasted(true)).toEqual(['#14213D', '#FFFFFF', 'General', '0%'])

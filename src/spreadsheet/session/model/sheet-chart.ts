@@ -113,11 +113,14 @@ const ownFormat = ({ axes, grouping }: Partial<NonNullable<ChartRecord['look']>>
   return isOwn && grouping !== 'percentStacked' ? { numberFormat } : undefined
 }
 
-/** An axis that runs backwards, or by powers, and the end of it where the other one stands. */
-const directionOf = ({ orientation, crosses, logBase }: NonNullable<NonNullable<NewChart['axes']>['value']> = {}) => ({
+type Axis = NonNullable<NonNullable<NewChart['axes']>['value']>
+
+/** An axis that runs backwards, by powers, or without labels, and the end of it where the other one stands. */
+const courseOf = ({ orientation, crosses, logBase, tickLabelPosition }: Axis = {}) => ({
   ...(logBase && { logBase }),
   ...(orientation && { orientation }),
   ...(crosses && { crosses }),
+  ...(tickLabelPosition === 'none' && { tickLabelPosition }),
 })
 
 /** A sheet's chart in the form in which charts of all documents are made; a combined one as its first series. */
@@ -155,12 +158,12 @@ function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): 
     ...(plotBackground && { plotFill: plotBackground }),
     axes: {
       category: {
-        ...directionOf(category),
+        ...courseOf(category),
         ...(categoryAxisTitle && { title: categoryAxisTitle }),
         ...(hasFormat && asCells(first?.categoryFormat)),
       },
       value: {
-        ...directionOf(value),
+        ...courseOf(value),
         ...(valueAxisTitle && { title: valueAxisTitle }),
         ...(isShare ? asCells('0%') : (ownFormat(look) ?? asCells(first?.numberFormat))),
       },
