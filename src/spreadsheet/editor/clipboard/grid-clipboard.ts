@@ -84,7 +84,13 @@ import { buildMoveActions, countOf, withoutRows } from '../grid/headers/dimensio
 import { pictureSize } from '../commands/picture-commands'
 import type { StepOptions, WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteActions, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
-import { cellsFromOfficeTable, createOfficeTable, valuesFromOfficeTable, withBreaksWithin } from './office-table'
+import {
+  cellsFromOfficeTable,
+  createOfficeTable,
+  rowsWithTexts,
+  valuesFromOfficeTable,
+  withBreaksWithin,
+} from './office-table'
 import { pastedDrawingActions } from './pasted-drawing'
 import { asRead, objectHtml, portableObject } from './portable-object'
 import { writeCellHtml, writeSpreadsheetHtml } from './range-html'
@@ -405,21 +411,22 @@ export function useGridClipboard(
     const columns =
       joined?.columns ?? Array.from({ length: end.column - start.column + 1 }, (_, at) => start.column + at)
     const seen = seenPart(part, range, rows, columns, hidden)
+    const areColumns = areWholeColumns(sheet.value, selection.range.value)
     const payload = {
       ...payloadOf(part, range, true),
       ruledStyles: ruledStyles(rows, columns),
       marks: marksWithin(sheet.value, rows, columns),
-      ...(areWholeColumns(sheet.value, selection.range.value) && {
-        columnWidths: columns.map((column) => sheet.value.columnWidths[column] ?? null),
-      }),
+      ...(areColumns && { columnWidths: columns.map((column) => sheet.value.columnWidths[column] ?? null) }),
     }
-    const plainText = tabSeparated(texts)
+    const told = areColumns ? texts.slice(0, rowsWithTexts(texts, payload.merges)) : texts
+    const toldRange = { start, end: { ...end, row: start.row + told.length - 1 } }
+    const plainText = tabSeparated(told)
     const token = crypto.randomUUID()
     stored = { text: plainText, payload, token }
     const [height, width] = [rows.length, columns.length]
     const isOneCell =
       height * width === 1 || payload.merges.some((one) => one.rowSpan === height && one.columnSpan === width)
-    const writeTable = () => serializeOfficeTablePayload(createOfficeTable(seen, range, texts))
+    const writeTable = () => serializeOfficeTablePayload(createOfficeTable(seen, toldRange, told))
     const formats = [
       { mime: SPREADSHEET_MIME_TYPE, write: () => JSON.stringify(payload) },
       ...(isOneCell ? [] : [{ mime: OFFICE_TABLE_MIME_TYPE, write: writeTable }]),
@@ -430,7 +437,7 @@ export function useGridClipboard(
         plainText,
         html: isOneCell
           ? writeCellHtml(cellMatrix(part, range)[0]![0]!, texts[0]![0]!, token)
-          : writeSpreadsheetHtml(seen, range, texts, token),
+          : writeSpreadsheetHtml(seen, toldRange, told, token),
         ...(height * width > MOST_AT_ONCE
           ? { laterFormats: formats }
           : { customFormats: formats.map(({ mime, write }) => ({ mime, payload: write() })) }),

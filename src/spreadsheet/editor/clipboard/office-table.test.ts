@@ -5,9 +5,17 @@ import {
   cellFromOfficeTable,
   cellsFromOfficeTable,
   createOfficeTable,
+  rowsWithTexts,
   valuesFromOfficeTable,
   withBreaksWithin,
 } from './office-table'
+
+test('whole columns end with their last text, or with the merged cells around it', () => {
+  const texts = [['a', ''], ['', 'b'], ...Array.from({ length: 1000 }, () => ['', ''])]
+  const merge = (row: number) => ({ row, column: 0, rowSpan: 3, columnSpan: 1 })
+  expect([rowsWithTexts(texts, []), rowsWithTexts(texts, [merge(1), merge(9)])]).toEqual([2, 4])
+  expect(rowsWithTexts([[''], ['']], [])).toBe(1)
+})
 
 test('titles above a table keep the room that they had over empty cells', () => {
   const texts = [

@@ -165,6 +165,15 @@ function withRoomForTexts(
   return shown
 }
 
+/**
+ * How many rows of whole columns other editors get: those below the last text only have a look, and would fill page after
+ * page.
+ */
+export function rowsWithTexts(texts: readonly (readonly string[])[], merges: readonly CopiedMerge[]): number {
+  const last = texts.findLastIndex((row) => row.some((text) => text !== ''))
+  return Math.max(1, last + 1, ...merges.map(({ row, rowSpan }) => (row <= last ? row + rowSpan : 0)))
+}
+
 /** A range as the portable table that all editors read. `texts` are what its cells show. */
 export function createOfficeTable(
   sheet: WorksheetState,
