@@ -685,6 +685,31 @@ test('a text beside a picture stays beside it where the columns here are of anot
   expect(texts).toMatchObject([{ x: right!.x, paragraphs: [{ runs: [{ text: 'Ships' }] }] }])
 })
 
+test('words beside a loose picture stay there where the layout here would put them on it', () => {
+  const [source, target] = [session(), session()]
+  target.setTextMeasurer((_deck, _slide, element) => measureText(element))
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const layout = layouts!.find(({ type }) => type === 'twoObj')!.id
+  applyEditorActions(source, [{ type: 'applySlideLayout', slideId, layout }])
+  const [left, right] = source
+    .peekDocument()
+    .slides[0]!.elements.filter(({ placeholder }) => placeholder?.type === 'obj')
+  const { x, y, width, height } = left!
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId: right!.id, text: 'Ships' },
+    { type: 'deleteSelection', slideId, elementIds: [left!.id] },
+    { type: 'addImage', slideId, src: picture(0, 0, 200), x, y, width, height },
+  ])
+  const found = source.peekDocument()
+  const { slides: given, ...foreign } = foreignSlides(found, [found.slides[0]!])
+  const single = given.map((slide) => ({ ...slide, layoutType: 'obj', layoutName: 'Title and Content' }))
+  applyEditorActions(target, adoptingActions({ ...foreign, slides: single }, 'destination', target, 1).actions)
+  const { elements } = target.peekDocument().slides[1]!
+  const words = elements.find((one) => one.type === 'text' && one.paragraphs[0]?.runs[0]?.text === 'Ships')
+  expect(words).toMatchObject({ x: right!.x, width: right!.width })
+})
+
 test('two columns of words look alike where the layout here has one narrow place with smaller letters', () => {
   const [source, target] = [session(), session()]
   const { slides, layouts } = source.peekDocument()

@@ -436,8 +436,32 @@ function withOwnLine(changed: PptxElement, before: PptxElement): PptxElement {
   }
 }
 
-/** An element that got another layout, where it was if somebody had moved it or there is no place for it. */
-function arrived(changed: PptxElement, before: PptxElement, beside: PptxElement | undefined): PptxElement {
+/**
+ * Whether the place of its new layout puts a text's lines on a picture, table or chart that stood beside them. `linesOf` has
+ * the box of its lines.
+ */
+function meetsOthers(
+  text: PptxElement,
+  others: readonly PptxElement[],
+  before: ReadonlyMap<string, PptxElement>,
+  linesOf: (text: PptxTextElement) => Box,
+): boolean {
+  const was = before.get(text.id)
+  if (text.type !== 'text' || was?.type !== 'text' || !isContentPlace(text) || !holdsSomething(text)) return false
+  return others.some((one) => {
+    const old = before.get(one.id)
+    if (!old || one.placeholder || /^(?:text|shape)$/.test(one.type)) return false
+    return sharedPart(linesOf(text), one) > 0 && sharedPart(linesOf(was), old) === 0
+  })
+}
+
+/** An element that got another layout, where it was if it has to stay, somebody had moved it or there is no place for it. */
+function arrived(
+  changed: PptxElement,
+  before: PptxElement,
+  beside: PptxElement | undefined,
+  hasToStay: boolean,
+): PptxElement {
   if (changed.type !== 'text' || before.type !== 'text' || !changed.placeholder) return changed
   const element = withColorsSeen(before, changed)
   const isSpare = isSpareIn(changed)
@@ -445,7 +469,7 @@ function arrived(changed: PptxElement, before: PptxElement, beside: PptxElement 
     const { sourceTransform: _, placeholder: __, ...own } = withRelativeSizes(before, element)
     return { ...own, x: before.x, width: before.width, y: beside.y, height: beside.height }
   }
-  if (!isSpare && !isMoved(before)) {
+  if (!isSpare && !isMoved(before) && !hasToStay) {
     return FOOTER.test(changed.placeholder.type) ? element : withRelativeSizes(before, element)
   }
   const { sourceTransform: _, placeholder, ...own } = withSizesOf(before, element)
@@ -504,10 +528,18 @@ function inLayouts(
   )
   const { document } = session.planActionsOnDocument(made, changes.flat())
   const done = document.slides.map((slide): PptxForeignSlide => {
+    const linesOf = (text: PptxTextElement) => {
+      const height = session.measureText(document, slide, text)?.suggestedHeight ?? 0
+      const share = { t: 0, ctr: 0.5, mid: 0.5, b: 1 }[text.verticalAlign ?? 't']
+      return { ...text, y: text.y + (text.height - height) * share, height }
+    }
     const before = new Map(given.get(slide.id)!.slide.elements.map((element) => [element.id, element]))
     const elements = slide.elements.flatMap((element): PptxElement[] => {
       const old = before.get(element.id)
-      if (old) return [arrived(element, old, columnBeside(old, slide.elements, before))]
+      if (old) {
+        const hasToStay = meetsOthers(element, slide.elements, before, linesOf)
+        return [arrived(element, old, columnBeside(old, slide.elements, before), hasToStay)]
+      }
       // There is something else where the empty texts of a new layout would be.
       return holdsSomething(element) && !element.id.endsWith(STAND_IN) ? [element] : []
     })
