@@ -41,6 +41,7 @@ import {
 } from '@/word/session'
 import { bindingOf, type DocxSessionBinding } from './binding'
 import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
+import { CutWords } from './cut-words'
 import { InboundPump } from './inbound-pump'
 import { canFollow, isStep, MovedPlaces, paragraphsIn, withoutLostLine } from './moved-places'
 import {
@@ -194,6 +195,8 @@ export class DocxCollaboration {
   private readonly states = new Map<number, WordDocument>()
   /** While local changes are made anew after somebody else's: where their places are now. */
   private moved: MovedPlaces | undefined
+  /** What others have cut while changes were on their way here. */
+  private readonly cuts = new CutWords()
   /** The caret stands behind what was written here last. */
   private isWritingOn = false
   /** While changes are taken out: what was written after them has to find its place without them. */
@@ -430,7 +433,8 @@ export class DocxCollaboration {
         if (isOwn) return collaboration.reapplyTransaction(transaction)
         const before = this.controller.getDocument()
         const applied = collaboration.applyRemoteTransaction(transaction)
-        this.moved = new MovedPlaces(before, transaction, this.controller.getDocument(), this.takeParaId)
+        if (this.shared.local.length === 0) this.cuts.clear()
+        this.moved = new MovedPlaces(before, transaction, this.controller.getDocument(), this.takeParaId, this.cuts)
         return applied
       },
     }

@@ -25,17 +25,13 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { RemoteTransaction } from '@/word/session'
+import { CutWords, type Letter, textOf } from './cut-words'
 import { isWrittenBeside, withBothTexts } from './side-texts'
 
 /*
  * Places in a text are counted from its beginning. When somebody else writes before them, the changes that are still on
  * their way have to go where their letters are by then.
  */
-
-/** One letter, known by itself wherever it goes. */
-interface Letter {
-  readonly sign: string
-}
 
 /** The letters of paragraphs, by the ids of these. */
 type Version = Map<string, Letter[]>
@@ -158,8 +154,6 @@ export function canFollow(mine: RemoteTransaction, theirs: RemoteTransaction): b
 
 const lettersOf = (text: string): Letter[] => text.split('').map((sign) => ({ sign }))
 
-const textOf = (letters: readonly Letter[]) => letters.map(({ sign }) => sign).join('')
-
 /** The places that a command names. */
 function placesOf(command: DocxCommand) {
   const { at, range, selection, scope } = command as {
@@ -251,6 +245,29 @@ function restore(
     start = end + 1
   }
   return came
+}
+
+/** Whether words are deleted, which may be pasted elsewhere afterwards. */
+const isCut = (intent: Intent): intent is Intent & { readonly command: DocxCommand<'text.delete'> } =>
+  intent.command.type === 'text.delete' && !intent.tracked
+
+/** The paragraphs in which a range begins and ends, and all between them. */
+function paragraphsBetween({ anchor, focus }: TextRange, document: WordDocument): readonly string[] {
+  if (anchor.blockId === focus.blockId) return [anchor.blockId]
+  const ids = paragraphsOf(document).map(({ id }) => id)
+  const [first, last] = [anchor, focus].map(({ blockId }) => ids.indexOf(blockId)).toSorted((a, b) => a - b)
+  return ids.slice(first, last! + 1)
+}
+
+/** The letters that go with it; none with another change. */
+function lettersCut(version: Version, intent: Intent, document: WordDocument): readonly Letter[] {
+  if (!isCut(intent)) return []
+  const { range } = intent.command
+  const [start, end] = runsForward(range, document) ? [range.anchor, range.focus] : [range.focus, range.anchor]
+  return paragraphsBetween(range, document).flatMap((id) => {
+    const letters = version.get(id) ?? []
+    return letters.slice(id === start.blockId ? start.offset : 0, id === end.blockId ? end.offset : undefined)
+  })
 }
 
 /** The text of a single paragraph that a command puts among the letters of another. */
@@ -556,23 +573,34 @@ export class MovedPlaces {
   private step: { readonly upon: WordDocument; readonly written: readonly Letter[] } | undefined
   /** Each stands for all letters of a paragraph that is the same in two documents. */
   private readonly wholes = new Map<string, Letter>()
+  /** For letters that the other had cut: those that stand for them where they were pasted. */
+  private readonly pasted = new Map<Letter, Letter>()
+  private readonly hasCut: boolean
 
   constructor(
     private readonly before: WordDocument,
-    { intents }: Pick<RemoteTransaction, 'intents'>,
+    { intents, participantId }: Pick<RemoteTransaction, 'intents'> & Partial<RemoteTransaction>,
     private readonly after: WordDocument,
     /** For what a change makes beyond what it made at first. */
     private readonly takeParaId: () => string,
+    private readonly cuts = new CutWords(),
   ) {
     for (const id of intents.flatMap(paragraphsNamed)) this.take(id)
+    this.hasCut = intents.some(isCut)
+    for (const intent of intents.filter(isCut)) {
+      for (const id of paragraphsBetween(intent.command.range, before)) this.take(id)
+    }
     if (isStep({ intents })) {
       const left = new Set(paragraphsOf(after))
       for (const one of paragraphsOf(before)) if (!left.has(one)) this.take(one.id)
-      restore(this.now, before, after)
+      this.notePasted(participantId, restore(this.now, before, after))
     }
     for (const intent of intents) {
-      carryOut(this.now, intent, lettersOf(textPutIn(intent.command) ?? ''))
-      if (putsParagraphs(intent)) putIn(this.now, intent, [before, after])
+      cuts.note(participantId, lettersCut(this.now, intent, before))
+      const written = lettersOf(textPutIn(intent.command) ?? '')
+      carryOut(this.now, intent, written)
+      const came = putsParagraphs(intent) ? putIn(this.now, intent, [before, after]) : written
+      if (intent.command.type === 'fragment.insert') this.notePasted(participantId, came)
     }
     for (const id of this.now.keys()) match(this.now, id, after)
   }
@@ -636,6 +664,11 @@ export class MovedPlaces {
     for (const id of paragraphsIn(transaction)) if (!created.has(id)) this.know(id, madeUpon, document)
     const intents: Intent[] = []
     for (const [index, intent] of transaction.intents.entries()) {
+      this.noteCut(intent, madeUpon, document)
+      for (const piece of this.movedAgain(intent, document)) {
+        carryOut(this.now, piece, [])
+        intents.push(piece)
+      }
       const opening = this.paragraphFor(intent, madeUpon, document, !writesOn && intents.length === 0)
       if (opening) {
         for (const id of opening.createdBlockIds!) this.now.set(id, [])
@@ -683,6 +716,47 @@ export class MovedPlaces {
     return isSame && intents.every((intent, index) => intent === transaction.intents[index])
       ? transaction
       : { ...transaction, intents }
+  }
+
+  /** Words that the other has cut are in the document again, by a paste or a step back. */
+  private notePasted(participantId: string | undefined, came: readonly Letter[]): void {
+    for (const [index, letter] of this.cuts.pastedBy(participantId, textOf(came)).entries()) {
+      this.pasted.set(letter, came[index]!)
+    }
+  }
+
+  /** Remembers what is cut here, if somebody else may have cut the same. */
+  private noteCut(intent: Intent, madeUpon: WordDocument, document: WordDocument): void {
+    if (!this.hasCut || !isCut(intent)) return
+    for (const id of paragraphsBetween(intent.command.range, madeUpon)) this.know(id, madeUpon, document)
+    this.cuts.note(undefined, lettersCut(this.old, intent, madeUpon))
+  }
+
+  /**
+   * Words that two people have cut stand only where they were pasted last. Gives the deletions where the other has pasted
+   * them, the last one first.
+   */
+  private movedAgain(intent: Intent, document: WordDocument): readonly Intent[] {
+    const { command, tracked, createdBlockIds: _, nativeParaIds: __, createdContentControlIds: ___, ...others } = intent
+    if (command.type !== 'fragment.insert' || this.pasted.size === 0 || tracked) return []
+    const text = paragraphsOf(command.fragment).map(paragraphText).join('')
+    const twice = new Set(this.cuts.pastedBy(undefined, text).map((letter) => this.pasted.get(letter)))
+    const ranges: TextRange[] = []
+    let isWithin = false
+    for (const paragraph of paragraphsOf(document)) {
+      const letters = this.now.get(paragraph.id) ?? []
+      if (textOf(letters) !== paragraphText(paragraph)) continue
+      for (const [offset, letter] of letters.entries()) {
+        const [anchor, focus] = [offset, offset + 1].map((place) => ({ blockId: paragraph.id, offset: place }))
+        // Lines that were pasted go with the ends between them.
+        if (twice.has(letter)) ranges.push({ anchor: isWithin ? ranges.pop()!.anchor : anchor!, focus: focus! })
+        isWithin = twice.has(letter)
+      }
+    }
+    const { idSequence: ____, ...recorded } = others
+    return ranges
+      .toReversed()
+      .map((range) => ({ ...recorded, ...resolveWriteCapabilities<DocxCommand>({ type: 'text.delete', range }) }))
   }
 
   /** Does to the letters what a change has done where it was made. Gives those that it brought. */

@@ -691,7 +691,7 @@ test.each<[string, Deed, Deed, readonly string[]]>([
     'words among those that somebody else has moved beside like ones',
     moves([1, 4], [1, 8], [1, 0]),
     moves([1, 0], [1, 8], [0, 0]),
-    ['am1 am2 Bus ', 'am2 ', 'Car '],
+    ['am1 am2 Bus ', '', 'Car '],
   ],
   [
     'words behind a place where somebody else has pasted lines',
@@ -709,7 +709,7 @@ test.each<[string, Deed, Deed, readonly string[]]>([
     'a paragraph of which somebody else has moved the end',
     moves([0, 4], [1, 8], [1, 4]),
     moves([0, 0], [1, 4], [0, 4]),
-    ['Bus ', 'am1 ', 'Car ', 'am1 am2 '],
+    ['Bus ', 'am1 ', 'Car ', 'am2 '],
   ],
   [
     'words that are deleted and brought back before anybody hears of it, in a paragraph that somebody else has joined',
@@ -752,6 +752,24 @@ test.each<[string, Deed, Deed, readonly string[]]>([
       moves([1, 0], [1, 4], [0, 8])(controller)
     },
     ['Bus ', 'Tram ', 'am1 am2 Car ', ''],
+  ],
+  [
+    'words that somebody else has moved, too',
+    moves([1, 0], [1, 4], [2, 4]),
+    moves([1, 0], [1, 4], [0, 0]),
+    ['am1 Bus ', 'am2 ', 'Car '],
+  ],
+  [
+    'lines of which somebody else has moved a part',
+    moves([1, 0], [1, 8], [0, 0]),
+    moves([0, 4], [2, 0], [0, 8]),
+    ['Bus Car ', 'am1 am2 ', ''],
+  ],
+  [
+    'words that somebody else deletes and brings back while they are moved',
+    takenBack(removes([1, 0], [1, 4])),
+    moves([1, 0], [1, 4], [0, 0]),
+    ['am1 Bus ', 'am2 ', 'Car '],
   ],
 ])('nothing is lost, torn or left behind of %s', async (_, theirs, mine, texts) => {
   const { service, ann, bob } = await writeTogether('Bus ', 'am1 am2 ', 'Car ')
