@@ -3035,6 +3035,23 @@ test.each([
   await expect.poll(() => focus()?.blockId).toBe(expected)
 })
 
+test('Ctrl+Home leads from an open equation to the beginning, and the browser scrolls nowhere else', async () => {
+  const ast = createMathRoot([createMathNode('run', [], { text: 'x' })])
+  const equation = { id: 'math', type: 'math', ast, textFallback: 'x' } as const
+  const equationCaret = { mathId: 'math', caret: { slot: [], at: 1 } }
+  const blocks = [createParagraph('a', 'Title'), { ...createParagraph('b'), children: [equation] }]
+  const { caret, focus } = await mountCanvas(blocks, { equationsEnabled: true, equationCaret })
+  await caret('b', 1)
+  const isTaken = new Promise((resolve) =>
+    addEventListener('keydown', (event) => event.key === 'Home' && resolve(event.defaultPrevented), {
+      signal: AbortSignal.timeout(5000),
+    }),
+  )
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  expect(await isTaken).toBe(true)
+  await expect.poll(focus).toEqual({ blockId: 'a', offset: 0 })
+})
+
 test('Home leads to the start of words below an equation, not above that', async () => {
   const ast = createMathRoot([createMathNode('run', [], { text: 'x+y' })], { display: true })
   const equation = { id: 'math', type: 'math', ast, display: true, textFallback: 'x+y' } as const

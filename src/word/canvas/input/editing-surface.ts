@@ -388,7 +388,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
     if (props.equationCaret && !isReadonly()) {
       const { mathId } = props.equationCaret
-      return leavesMathForCell(mathId, event, selection) || takesMathKey(mathId, event)
+      if (leavesMathForCell(mathId, event, selection) || takesMathKey(mathId, event)) return true
+      // Those for pages and the whole text lead out of it.
+      if (!/^(?:Home|End|PageUp|PageDown)$/.test(event.key)) return false
     }
     const { key, shiftKey, altKey } = event
     const isCommand = (event.ctrlKey || event.metaKey) && !altKey
