@@ -16,6 +16,7 @@ test('the initials in the box of a person are those of the name, until somebody 
     return person.geometry!.textSlots![2]!.text
   }
   expect(['J', 'Jon', 'Jon Berg', '', 'Mia Lund'].map((name) => typed(name, '0'))).toEqual(['J', 'J', 'JB', 'JB', 'ML'])
+  expect(typed('Mia Lund\nHead of the ward', '0')).toBe('ML')
   expect(typed('Surgery', '1')).toBe('ML')
   expect([typed('MX', '2'), typed('Eva Roth', '0')]).toEqual(['MX', 'MX'])
 })
