@@ -118,6 +118,19 @@ test('the page between a page break and a new section has a line, whose removal 
   expect(kinds(kernel.document.blocks)).toEqual(['paragraph', 'paragraph', 'sectionBreak', 'paragraph'])
 })
 
+test('a page between two new sections has a line to write on, in the file too', () => {
+  const kernel = openDocument(body('One', 'two'))
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]! })
+  run(kernel, { type: 'section.insert', afterBlockId: kernel.document.blocks[1]!.id })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(document.sections).toHaveLength(3)
+    expect(document.blocks[2]).toMatchObject({ type: 'paragraph', children: [] })
+    expect(document.blocks[2]).not.toHaveProperty('sectionBreakCarrier')
+  }
+})
+
 test.each(['', 'emptied later'])('an empty line at the end of a section is seen in the file, too: %s', (line) => {
   const kernel = openDocument(body('One', line, 'two'))
   run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[1]! })

@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  beginsWithinPage,
   childrenOf,
   controlIdsIn,
   createParagraph,
@@ -137,8 +138,12 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
   const hasCarrier = before.type === 'paragraph' && !before.generatedList && (isInside || around.length === 0)
   // Behind a page break the old section has a page without text: a line there can be clicked and taken back.
   const leavesPage = hasCarrier && sectionType !== 'continuous' && endsWithPage(before)
-  // Behind a table there is a line to write on.
-  const isSeen = leavesPage || before.type === 'table'
+  const isOwnPage =
+    before.type === 'sectionBreak' &&
+    !beginsWithinPage(old, edit.get('sections')[index - 1]!) &&
+    !beginsWithinPage(section, old)
+  // Behind a table, and on a page between two breaks, there is a line to write on.
+  const isSeen = leavesPage || before.type === 'table' || isOwnPage
   const carrier = (): ParagraphBlock => ({
     ...createParagraph(edit.ids.paragraph()),
     ...(!isSeen && { sectionBreakCarrier: true }),
