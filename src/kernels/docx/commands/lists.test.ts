@@ -110,6 +110,25 @@ test('a list of one level moves its items and keeps their bullets', () => {
   expect([markers(kernel), paragraph!.format.leftIndentPt]).toEqual([['•'], 54])
 })
 
+test('items that repeat the indents of their list are saved where they stand', () => {
+  const indent = (level: number) => `<w:ind w:left="${(level + 1) * 720}" w:hanging="360"/>`
+  const levels = [0, 1].map(
+    (level) =>
+      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:pPr>${indent(level)}</w:pPr></w:lvl>`,
+  )
+  const item = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>${indent(0)}</w:pPr></w:p>`
+  const kernel = openDocument({
+    numbering: `<w:abstractNum w:abstractNumId="0">${levels.join('')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+    body: item.repeat(3),
+  })
+  const [, deeper, left] = ids(kernel)
+  run(kernel, { type: 'paragraph.list', blockIds: [deeper!], action: 'demote' })
+  run(kernel, { type: 'paragraph.format', blockIds: [left!], format: { listType: null } })
+  for (const { document } of [kernel, reopened(kernel)]) {
+    expect(paragraphsOf(document).map(({ format }) => format.leftIndentPt)).toEqual([36, 72, undefined])
+  }
+})
+
 test('items whose list the file has lost don’t come into a new one', () => {
   const item =
     '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>Old</w:t></w:r></w:p>'

@@ -177,7 +177,12 @@ export function paragraphRules(lists: ListSheet): PropertyRules<ParagraphPropert
       ],
       write: writeSpacing,
     },
-    { names: ['w:ind'], of: (value) => ownIndents(value, lists), write: (value) => writeIndents(value, lists) },
+    {
+      names: ['w:ind'],
+      // Files may repeat the indents of the list: those go when the paragraph changes its level or leaves the list.
+      of: (value) => [ownIndents(value, lists), value.format.leftIndentPt, value.format.firstLineIndentPt],
+      write: (value) => writeIndents(value, lists),
+    },
     {
       names: ['w:jc'],
       of: ({ format }) => [format.alignment, format.rightToLeft],
