@@ -57,7 +57,7 @@ export function textChangesAt(target: VsdxElement, text: string, slotId?: string
 /** Boxes of people hold a name, a role and initials. These are the name's until somebody writes others. */
 function withInitials(slots: readonly ShapeTextSlot[], before: readonly ShapeTextSlot[]) {
   // Some write a title below the name.
-  const [old = '', name = ''] = [before, slots].map(([first]) => first?.text.trim().split('\n')[0])
+  const [old = '', name = ''] = [before, slots].map(([first]) => first?.text?.trim().split('\n')[0])
   const initials = personInitials(name)
   if (old === name || !initials) return slots
   const isOwn = (text = '') => old.trim() !== '' && text !== 'AB' && text !== personInitials(old)
